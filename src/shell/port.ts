@@ -1,0 +1,108 @@
+/**
+ * What the application needs of the desktop around it. Product code knows the desktop through these
+ * records alone; `openDesktopShell` in `./index` is the one implementation.
+ */
+export interface DesktopShell {
+  readonly folders: ShellFolders;
+  readonly dialogs: NativeDialogs;
+  /** Serves a URL scheme to the page. Register before the window opens. */
+  serveScheme(scheme: string, answer: SchemeHandler): void;
+  openWindow(options: WindowOptions): Promise<ShellWindow>;
+  /** Opens an address or a file with the system's own application for it. */
+  openExternal(target: string): Promise<void>;
+  showItemInFolder(path: string): Promise<void>;
+  notify(title: string, text: string): void;
+  graphics(): Promise<GraphicsDevice[]>;
+  /** Runs once, in reverse order of registration, before the process ends. */
+  onExit(work: () => void | Promise<void>): void;
+  /** Both let the page finish its writes first, as closing the window does. */
+  quit(): Promise<void>;
+  restart(): Promise<void>;
+}
+
+export interface ShellFolders {
+  /** The user's own data: edits, indexes, settings. */
+  data: string;
+  /** What can be computed again. */
+  cache: string;
+  temp: string;
+  pictures: string;
+  downloads: string;
+}
+
+export interface WindowOptions {
+  title: string;
+  /** The built page: the HTML file; everything beside it is served with it. */
+  page: string;
+  /** The script that runs in the page before the page's own. */
+  preload: string;
+  width: number;
+  height: number;
+  /** What the page's local storage keeps, and which of its keys must not lie readable on the disk. */
+  storage: PageStorageOptions;
+  /** Plain data that the preload script finds as `shellPage.settings`. */
+  settings: Record<string, unknown>;
+  /** The time that the page has for its last writes when the window closes. */
+  closeTimeoutMs?: number;
+}
+
+export interface PageStorageOptions {
+  file: string;
+  secretKeys: readonly string[];
+  encrypt(value: string): string;
+  decrypt(stored: string): string;
+}
+
+export interface ShellWindow {
+  /** The binary road between the two processes: whole messages, in order. */
+  readonly connection: ShellConnection;
+  raise(): Promise<void>;
+  /** Settles once the window is gone, however it went. */
+  readonly closed: Promise<void>;
+}
+
+export interface ShellConnection {
+  /** The parts arrive as one message; they are read before the call returns or never changed later. */
+  send(parts: readonly Uint8Array[]): void;
+  onMessage(listener: (message: ArrayBuffer) => void): void;
+}
+
+export interface SchemeRequest {
+  url: URL;
+}
+
+export interface SchemeAnswer {
+  status: number;
+  headers?: Record<string, string>;
+  body?: Uint8Array | string;
+}
+
+export type SchemeHandler = (request: SchemeRequest) => Promise<SchemeAnswer>;
+
+export interface GraphicsDevice {
+  vendor: string;
+  device: string;
+}
+
+export interface FileFilter {
+  name: string;
+  /** Without the point. */
+  extensions: readonly string[];
+}
+
+/** Each answers null or an empty list when the user cancels. */
+export interface NativeDialogs {
+  openFolder(options: { title: string; startIn?: string }): Promise<string | null>;
+  openFiles(options: {
+    title: string;
+    filters?: readonly FileFilter[];
+    multiple?: boolean;
+    startIn?: string;
+  }): Promise<string[]>;
+  saveFile(options: {
+    title: string;
+    suggestedPath: string;
+    filters?: readonly FileFilter[];
+  }): Promise<string | null>;
+  message(options: { title: string; text: string; kind: 'info' | 'error' }): Promise<void>;
+}
