@@ -1,0 +1,5 @@
+import { request } from './entry';
+
+export const app = {
+  getVersion: request<string>()(() => []),
+};

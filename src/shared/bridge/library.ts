@@ -1,0 +1,5 @@
+import { local } from './entry';
+
+export const library = {
+  getPathForFile: local<(file: object) => string>(),
+};
