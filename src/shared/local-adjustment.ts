@@ -1,9 +1,6 @@
 /** Most layers per photo. */
 export const LOCAL_ADJUSTMENT_MAX_LAYERS = 8;
 
-/** Red, orange, yellow, green, aqua, blue, purple, magenta. */
-export const HSL_BAND_COUNT = 8;
-
 /** A fraction of the picture's shorter edge, like every radius of a manual mask. */
 export const DEFAULT_BRUSH_RADIUS = 0.04;
 
