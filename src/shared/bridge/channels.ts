@@ -1,3 +1,4 @@
+import type { EyeBlinkRequest } from '../culling-types';
 import { app } from './app';
 import { auth } from './auth';
 import { batchExport } from './batch-export';
@@ -65,7 +66,10 @@ type Merged<T> = (T extends unknown ? (part: T) => void : never) extends (all: i
 /** The main process's handlers, by channel. */
 export type RequestHandlers = Merged<{ [N in Namespace]: RequestsOf<N> }[Namespace]>;
 /** What the main process sends on its own, by channel. */
-export type PushPayloads = Merged<{ [N in Namespace]: PushesOf<N> }[Namespace]>;
+export type PushPayloads = Merged<{ [N in Namespace]: PushesOf<N> }[Namespace]> & {
+  /** Its subscription is a local member, since the page answers it. */
+  'culling:eyeBlinkRequest': EyeBlinkRequest;
+};
 
 export type RequestChannel = keyof RequestHandlers & string;
 export type PushChannel = keyof PushPayloads & string;
