@@ -3,23 +3,7 @@ import type { InspectGradeKind } from './inspect-grade-classify';
 import type { PixelRect } from './preview-inspect-tiles';
 import type { ProcessParams } from './process-params';
 
-/** What the canvas shows. One preview pixel is one CSS pixel at a zoom of 100. */
-export interface InspectOverlayView {
-  /** These four in CSS pixels. */
-  scrollLeft: number;
-  scrollTop: number;
-  viewWidth: number;
-  viewHeight: number;
-  /** In device pixels. */
-  physicalStageEdge: number;
-  /** The displayed preview frame: rotated, straightened and, once committed, cropped. */
-  previewDisplay: { width: number; height: number };
-  memoryPressure: boolean;
-  compareEnabled: boolean;
-  /** The crop tool is open. */
-  cropUi: boolean;
-}
-
+/** The visible part of the open photo, to be graded from its file. */
 export interface InspectViewportRequest {
   sourcePath: string;
   /** In pixels of the displayed preview frame. */
@@ -51,7 +35,7 @@ export type InspectViewportResult =
 
 /** A sharp piece of the picture that lies over the preview. */
 export interface InspectOverlayFrame {
-  rgba: Uint8ClampedArray;
+  rgba: Uint8ClampedArray<ArrayBuffer>;
   width: number;
   height: number;
   /** Where it belongs, in preview pixels. */

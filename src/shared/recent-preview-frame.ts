@@ -2,7 +2,7 @@ import type { RawDecodeSource, RawDenoiseMode, RawWbMode } from './editor-types'
 
 export interface RecentPreviewFrame {
   /** R, G, B, A. */
-  pixels: Uint8ClampedArray;
+  pixels: Uint8ClampedArray<ArrayBuffer>;
   width: number;
   height: number;
 }
