@@ -1,5 +1,7 @@
+import type { HardwareProfile } from '../hardware-gpu';
+import type { PreviewMemoryHealth } from '../preview-memory-pressure';
 import type { AppActionResult, UpdateStatus } from '../update-types';
-import { push, request } from './entry';
+import { optional, push, request } from './entry';
 
 export const app = {
   getVersion: request<string>()(() => []),
@@ -12,4 +14,8 @@ export const app = {
   quitAndInstall: request<AppActionResult>()(() => []),
   onUpdateStatus: push<UpdateStatus>()('app:updateStatus'),
   showItemInFolder: request<void>()((path: string) => [path]),
+  getHardwareProfile: request<HardwareProfile>()(() => []),
+  getPreviewMemoryHealth: optional(
+    request<PreviewMemoryHealth>()((previousRss: number | null = null) => [previousRss]),
+  ),
 };
