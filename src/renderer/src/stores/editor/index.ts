@@ -39,10 +39,10 @@ export const useEditorStore = defineStore('editor', () => {
     }
   }
 
-  function setParam(key: 'exposure', value: number, inputTs: number) {
+  function setParam<K extends keyof ProcessParams>(key: K, value: ProcessParams[K]) {
     if (!params.value) return;
     params.value = { ...params.value, [key]: value };
-    lastSliderInputTs = inputTs;
+    lastSliderInputTs = performance.now();
     void renderNow();
   }
 
