@@ -3,6 +3,23 @@ import type { InspectGradeKind } from './inspect-grade-classify';
 import type { PixelRect } from './preview-inspect-tiles';
 import type { ProcessParams } from './process-params';
 
+/** What the canvas shows of the photo, for planning its detail at high zoom. */
+export interface InspectOverlayView {
+  /** Of the main scroll pane, in layout pixels, as the next three. */
+  scrollLeft: number;
+  scrollTop: number;
+  viewWidth: number;
+  viewHeight: number;
+  /** The pane's longer side in device pixels. */
+  physicalStageEdge: number;
+  /** The preview as turned, straightened and cropped. */
+  previewDisplay: { width: number; height: number };
+  memoryPressure: boolean;
+  compareEnabled: boolean;
+  /** The crop tool is open. */
+  cropUi: boolean;
+}
+
 /** The visible part of the open photo, to be graded from its file. */
 export interface InspectViewportRequest {
   sourcePath: string;
