@@ -34,10 +34,19 @@ const preload = build({
     outDir: 'out/preload',
     emptyOutDir: true,
     target: 'chrome120',
-    lib: { entry: join(root, 'src/bridge/index.ts'), formats: ['iife'], name: 'bridge', fileName: () => 'index.js' },
+    lib: {
+      entry: join(root, 'src/bridge/index.ts'),
+      formats: ['iife'],
+      name: 'bridge',
+      fileName: () => 'index.js',
+    },
   },
 });
 
-const page = build({ root: join(root, 'src/renderer'), configFile: join(root, 'vite.config.ts'), logLevel: 'warn' });
+const page = build({
+  root: join(root, 'src/renderer'),
+  configFile: join(root, 'vite.config.ts'),
+  logLevel: 'warn',
+});
 
 await Promise.all([main, preload, page]);

@@ -12,7 +12,9 @@ import { fileURLToPath } from 'node:url';
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
 const onPath = (...names) =>
-  (process.env.PATH ?? '').split(delimiter).some((folder) => names.some((name) => existsSync(join(folder, name))));
+  (process.env.PATH ?? '')
+    .split(delimiter)
+    .some((folder) => names.some((name) => existsSync(join(folder, name))));
 const header = (name) => existsSync(join('/usr/include', name));
 
 /** Debian package, and how its presence shows without starting a program. */
@@ -26,7 +28,10 @@ const systemPackages = [
   ['liblensfun-data-v1', () => existsSync('/usr/share/lensfun/version_1')],
   ['libheif-dev', () => header('libheif/heif.h')],
   ['libnode-dev', () => nodeHeaders() !== null],
-  ['chromium', () => Boolean(process.env.PELLUX_BROWSER) || onPath('chromium', 'google-chrome', 'microsoft-edge')],
+  [
+    'chromium',
+    () => Boolean(process.env.PELLUX_BROWSER) || onPath('chromium', 'google-chrome', 'microsoft-edge'),
+  ],
   ['zenity', () => onPath('zenity', 'kdialog')],
 ];
 
@@ -48,9 +53,14 @@ export function setUp() {
     const folder = ['--directory', 'native', ...(nodedir ? ['--nodedir', nodedir] : [])];
     run(process.execPath, [gyp, 'configure', 'build', ...folder, ...jobs]);
   });
-  step('application', 'out/.made-from', ['src', 'scripts/build.mjs', 'package-lock.json', 'package.json'], () => {
-    run(process.execPath, ['scripts/build.mjs']);
-  });
+  step(
+    'application',
+    'out/.made-from',
+    ['src', 'scripts/build.mjs', 'package-lock.json', 'package.json'],
+    () => {
+      run(process.execPath, ['scripts/build.mjs']);
+    },
+  );
 }
 
 function installSystemPackages() {
@@ -58,7 +68,8 @@ function installSystemPackages() {
   if (missing.length === 0) return;
   const command = `apt-get install --yes --no-install-recommends ${missing.join(' ')}`;
   if (!onPath('apt-get')) stop(`These packages are missing: ${missing.join(', ')}`);
-  if (process.getuid() !== 0) stop(`System packages are missing. Run this once, then start again:\n\n  sudo ${command}\n`);
+  if (process.getuid() !== 0)
+    stop(`System packages are missing. Run this once, then start again:\n\n  sudo ${command}\n`);
   console.log(`Installing system packages: ${missing.join(', ')}`);
   run('apt-get', ['update', '-qq'], { DEBIAN_FRONTEND: 'noninteractive' });
   run('apt-get', [...command.split(' ').slice(1), '-qq'], { DEBIAN_FRONTEND: 'noninteractive' });

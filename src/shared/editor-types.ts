@@ -81,6 +81,27 @@ export const RAW_DECODE_SOURCE_LABELS: Readonly<Record<RawDecodeSource, string>>
   libraw: 'RAW 显影',
 };
 
+/** How a RAW file is decoded; other files take no notice of it. */
+export interface RawDecodeOptions {
+  rawSource?: RawDecodeSource;
+  rawWbMode?: RawWbMode;
+  /** Distortion and vignetting. */
+  lensCorrect?: boolean;
+  denoiseMode?: RawDenoiseMode;
+  /** Slider values -1..1, developed into the pixels of the "libraw" source. */
+  wbTemperature?: number;
+  wbTint?: number;
+}
+
+export const RAW_DECODE_DEFAULTS: Readonly<Required<RawDecodeOptions>> = {
+  rawSource: 'embedded',
+  rawWbMode: 'as_shot',
+  lensCorrect: true,
+  denoiseMode: 'off',
+  wbTemperature: 0,
+  wbTint: 0,
+};
+
 const isOneOf = (values: readonly unknown[], value: unknown) => values.includes(value);
 export const isRawWbMode = (value: unknown): value is RawWbMode => isOneOf(RAW_WB_MODES, value);
 export const isRawDenoiseMode = (value: unknown): value is RawDenoiseMode =>

@@ -9,7 +9,11 @@ export function isOrtNativeLoadText(text: string): boolean {
 
 /** What the user may see of a raw error of a feature that needs the inference runtime. */
 export function formatOrtFeatureError(raw: string): string {
-  if (isOrtNativeLoadText(raw) || /ERR_DLOPEN_FAILED.*onnxruntime/s.test(raw) || raw.includes(ORT_UNAVAILABLE_TEXT)) {
+  if (
+    isOrtNativeLoadText(raw) ||
+    /ERR_DLOPEN_FAILED.*onnxruntime/s.test(raw) ||
+    raw.includes(ORT_UNAVAILABLE_TEXT)
+  ) {
     return 'AI 一键调色暂时不可用，普通调色和导出仍可正常使用。';
   }
   return 'AI 一键调色未能完成，请稍后再试。';

@@ -20,6 +20,13 @@ export interface DesktopShell {
   restart(): Promise<void>;
 }
 
+export interface ShellOptions {
+  /** Names the application's folders. */
+  name: string;
+  /** What the user knows the application by. */
+  title: string;
+}
+
 export interface ShellFolders {
   /** The user's own data: edits, indexes, settings. */
   data: string;
@@ -62,7 +69,7 @@ export interface ShellWindow {
 }
 
 export interface ShellConnection {
-  /** The parts arrive as one message; they are read before the call returns or never changed later. */
+  /** The parts arrive as one message. They are not copied: the caller never changes them again. */
   send(parts: readonly Uint8Array[]): void;
   onMessage(listener: (message: ArrayBuffer) => void): void;
 }
@@ -80,8 +87,9 @@ export interface SchemeAnswer {
 export type SchemeHandler = (request: SchemeRequest) => Promise<SchemeAnswer>;
 
 export interface GraphicsDevice {
-  vendor: string;
-  device: string;
+  /** The vendor's number on the PCI bus. */
+  vendorId: number;
+  active: boolean;
 }
 
 export interface FileFilter {

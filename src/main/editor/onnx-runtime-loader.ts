@@ -35,7 +35,8 @@ export function createRuntimeLoader(source: RuntimeSource) {
     if (runtime) return runtime;
     try {
       const folder = resolveOrtNativeDir();
-      if (folder) prependOrtNativeDirToPath(process.platform === 'win32' ? stageOrtNativeDir(folder) : folder);
+      if (folder)
+        prependOrtNativeDirToPath(process.platform === 'win32' ? stageOrtNativeDir(folder) : folder);
       runtime = source.load(unpackedPath(source.resolve('onnxruntime-node'))) as OnnxRuntime;
       loadError = null;
     } catch (error) {
@@ -67,7 +68,8 @@ export const { resolveOrtNativeDir, loadOnnxRuntime, getOnnxRuntimeLoadError, ge
 export function isOrtNativeLoadError(error: unknown): boolean {
   for (let at = error, depth = 0; at instanceof Error && depth < 8; at = at.cause, depth++) {
     if (isOrtNativeLoadText(at.message)) return true;
-    if ((at as NodeJS.ErrnoException).code === 'ERR_DLOPEN_FAILED' && at.message.includes('onnxruntime')) return true;
+    if ((at as NodeJS.ErrnoException).code === 'ERR_DLOPEN_FAILED' && at.message.includes('onnxruntime'))
+      return true;
   }
   return false;
 }

@@ -1,6 +1,6 @@
 import { createPinia } from 'pinia';
 import { createApp } from 'vue';
 import App from './App.vue';
-import './ui/index.css';
+import './ui';
 
 createApp(App).use(createPinia()).mount('#app');

@@ -1,1 +1,8 @@
-export const editorInspect = {};
+import type { InspectViewportRequest, InspectViewportResult } from '../inspect-overlay';
+import { optional, request } from './entry';
+
+export const editorInspect = {
+  gradeInspectViewport: optional(
+    request<InspectViewportResult>()((viewport: InspectViewportRequest) => [viewport]),
+  ),
+};

@@ -39,10 +39,10 @@ export const useEditorStore = defineStore('editor', () => {
     }
   }
 
-  function setParam(key: 'exposure', value: number, inputTs: number) {
+  function setParam<K extends keyof ProcessParams>(key: K, value: ProcessParams[K]) {
     if (!params.value) return;
     params.value = { ...params.value, [key]: value };
-    lastSliderInputTs = inputTs;
+    lastSliderInputTs = performance.now();
     void renderNow();
   }
 
@@ -70,8 +70,8 @@ export const useEditorStore = defineStore('editor', () => {
     try {
       const frame = await api.editor.renderPreview(toIpcSafe(params.value!));
       if (mine !== navigation) return;
-      previewImageData.value = new ImageData(frame.pixels, frame.width, frame.height);
       pendingInputToPaintAt.value = inputTs;
+      previewImageData.value = new ImageData(frame.pixels, frame.width, frame.height);
       status.value = 'ready';
     } catch (failure) {
       if (mine === navigation) fail(failure);

@@ -1,0 +1,47 @@
+import { readFileSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { ShellFolders } from './port';
+
+/** `PELLUX_DATA_DIR` moves all the application keeps into one folder; tests and second profiles use it. */
+export function findFolders(name: string): ShellFolders {
+  const home = homedir();
+  const { env } = process;
+  const own = env.PELLUX_DATA_DIR;
+  const common = { temp: tmpdir(), pictures: join(home, 'Pictures'), downloads: join(home, 'Downloads') };
+  if (own) return { ...common, ...userFolders(home), data: own, cache: join(own, 'cache') };
+  if (process.platform === 'darwin') {
+    const library = join(home, 'Library');
+    return {
+      ...common,
+      data: join(library, 'Application Support', name),
+      cache: join(library, 'Caches', name),
+    };
+  }
+  if (process.platform === 'win32') {
+    const roaming = env.APPDATA ?? join(home, 'AppData', 'Roaming');
+    const local = env.LOCALAPPDATA ?? join(home, 'AppData', 'Local');
+    return { ...common, data: join(roaming, name), cache: join(local, name, 'cache') };
+  }
+  return {
+    ...common,
+    ...userFolders(home),
+    data: join(env.XDG_DATA_HOME || join(home, '.local', 'share'), name),
+    cache: join(env.XDG_CACHE_HOME || join(home, '.cache'), name),
+  };
+}
+
+/** Linux desktops name the user's folders in the user's language. */
+function userFolders(home: string): Partial<ShellFolders> {
+  const config = process.env.XDG_CONFIG_HOME || join(home, '.config');
+  let text = '';
+  try {
+    text = readFileSync(join(config, 'user-dirs.dirs'), 'utf8');
+  } catch {
+    return {};
+  }
+  const find = (kind: string) =>
+    text.match(new RegExp(`^XDG_${kind}_DIR="(.+)"`, 'm'))?.[1].replace('$HOME', home);
+  const [pictures, downloads] = [find('PICTURES'), find('DOWNLOAD')];
+  return { ...(pictures && { pictures }), ...(downloads && { downloads }) };
+}

@@ -1,0 +1,91 @@
+import { spawn } from 'node:child_process';
+import { withinTime } from './closing';
+import { systemDesktop, type Desktop } from './desktop';
+import { findFolders } from './folders';
+import type { DesktopShell, GraphicsDevice, ShellOptions } from './port';
+import { createSchemes } from './schemes';
+import { becomeOnlyInstance } from './single-instance';
+import { desktopOfTest, isDrivenByTest, letTestDrive } from './test-driver';
+import { openBrowserWindow, type BrowserWindow } from './window';
+
+/** The time for all work that was registered for the end of the process. */
+const exitTimeoutMs = 5000;
+
+export async function openDesktopShell({ name, title }: ShellOptions): Promise<DesktopShell> {
+  const folders = findFolders(name);
+  const desktop: Desktop = isDrivenByTest ? desktopOfTest() : systemDesktop();
+  const schemes = createSchemes();
+  const exitWork: (() => void | Promise<void>)[] = [];
+  let window: BrowserWindow | null = null;
+  let ending: Promise<never> | null = null;
+
+  const instance = await becomeOnlyInstance(folders.data, () => {
+    if (ending) return 'closing';
+    window?.raise().catch((error) => console.error('[shell] the window could not be raised:', error));
+    return 'raised';
+  });
+  if (!instance) process.exit(0);
+
+  /** Every road out of the application. */
+  function end({ restart = false, status = 0 } = {}): Promise<never> {
+    ending ??= (async () => {
+      await window?.close();
+      for (const work of exitWork.reverse()) {
+        await withinTime((async () => work())(), exitTimeoutMs, 'work at the end failed');
+      }
+      instance?.close();
+      if (restart) startAgain();
+      return process.exit(status);
+    })();
+    return ending;
+  }
+
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void end());
+  // Nobody is left to drive it.
+  if (isDrivenByTest) process.on('disconnect', () => void end());
+
+  async function fail(error: unknown): Promise<never> {
+    const text = error instanceof Error ? error.message : String(error);
+    console.error(`[shell] ${title}:`, error);
+    await desktop.dialogs.message({ title, text, kind: 'error' }).catch(() => {});
+    return end({ status: 1 });
+  }
+
+  function openOutside(address: string) {
+    if (!/^https?:/.test(address)) return;
+    desktop.openExternal(address).catch((error) => console.error('[shell]', error));
+  }
+
+  return {
+    ...desktop,
+    folders,
+    serveScheme: schemes.serve,
+    async openWindow(options) {
+      try {
+        window = await openBrowserWindow(options, { schemes, openOutside, onCloseWish: () => void end() });
+      } catch (error) {
+        return fail(error);
+      }
+      void window.closed.then(() => end());
+      if (isDrivenByTest) await letTestDrive(window.devTools, window.page);
+      return window;
+    },
+    async graphics() {
+      if (!window) throw new Error('The window is not open yet');
+      const { gpu } = await window.devTools.send<{ gpu: { devices: GraphicsDevice[] } }>(
+        'SystemInfo.getInfo',
+      );
+      return gpu.devices.map(({ vendorId }, index) => ({ vendorId, active: index === 0 }));
+    },
+    onExit(work) {
+      exitWork.push(work);
+    },
+    quit: () => end(),
+    restart: () => end({ restart: true }),
+  };
+}
+
+function startAgain() {
+  const [program, ...args] = [process.execPath, ...process.execArgv, ...process.argv.slice(1)];
+  spawn(program, args, { stdio: 'inherit', detached: true }).unref();
+}

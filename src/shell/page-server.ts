@@ -1,0 +1,178 @@
+import { randomBytes } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { basename, dirname, extname, join, sep } from 'node:path';
+import type { Duplex } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { type WebSocket, WebSocketServer } from 'ws';
+import type { PageWish, ShellReply } from './page/messages';
+import type { ShellConnection } from './port';
+import type { Schemes } from './schemes';
+
+export interface PageServer {
+  readonly origin: string;
+  /** Known to the injected script alone. */
+  readonly secret: string;
+  readonly connection: ShellConnection;
+  /** Settles when the page has shown the secret for the first time. */
+  readonly connected: Promise<void>;
+  /** The page waits until the shell has prepared the window. */
+  letPageIn(): void;
+  onWish(listener: (wish: PageWish) => void): void;
+  reply(reply: ShellReply): void;
+  close(): void;
+}
+
+const contentTypes: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.mjs': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.wasm': 'application/wasm',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.woff2': 'font/woff2',
+  '.woff': 'font/woff',
+};
+
+export async function startPageServer(page: string, schemes: Schemes): Promise<PageServer> {
+  const secret = randomBytes(32).toString('hex');
+  const folder = dirname(page);
+  let letPageIn = () => {};
+  const mayEnter = new Promise<void>((resolve) => (letPageIn = resolve));
+  let pageConnected = () => {};
+  const connected = new Promise<void>((resolve) => (pageConnected = resolve));
+  let socket: WebSocket | null = null;
+  let tcp: Duplex | null = null;
+  let hearWish: (wish: PageWish) => void = () => {};
+  let hearMessage: ((message: ArrayBuffer) => void) | null = null;
+  const unheard: ArrayBuffer[] = [];
+
+  const server = createServer((request, response) => {
+    void answer(request, response).catch(() => response.destroy());
+  });
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(0, '127.0.0.1', resolve);
+  });
+  const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const origin = `http://${host}`;
+
+  /** Another site may have its name point here, and any local program may call. */
+  function isOurs(request: IncomingMessage): boolean {
+    const { origin: from } = request.headers;
+    return request.headers.host === host && (from === undefined || from === origin);
+  }
+
+  async function answer(request: IncomingMessage, response: ServerResponse) {
+    if (!isOurs(request) || request.method !== 'GET') return refuse(response, 403);
+    const { pathname, searchParams } = new URL(request.url ?? '/', origin);
+    if (pathname === '/scheme') {
+      if (request.headers['x-shell-secret'] !== secret) return refuse(response, 403);
+      const { status, headers, body } = await schemes.answer(searchParams.get('address') ?? '');
+      response.writeHead(status, headers).end(body);
+    } else if (pathname === '/') {
+      await mayEnter;
+      await sendFile(response, page);
+    } else {
+      const path = join(folder, decodeURIComponent(pathname));
+      if (path.startsWith(folder + sep)) await sendFile(response, path);
+      else refuse(response, 403);
+    }
+  }
+
+  const sockets = new WebSocketServer({
+    noServer: true,
+    perMessageDeflate: false,
+    maxPayload: 0,
+  });
+
+  server.on('upgrade', (request, stream, head) => {
+    if (!isOurs(request) || request.headers.origin !== origin) {
+      stream.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+      return;
+    }
+    sockets.handleUpgrade(request, stream, head, (candidate) => {
+      candidate.binaryType = 'arraybuffer';
+      candidate.on('error', (error) => console.error('[shell] the page connection failed:', error));
+      candidate.once('message', (first, isBinary) => {
+        if (socket || isBinary || textOf(first) !== secret) return candidate.close(1008);
+        accept(candidate, stream);
+      });
+    });
+  });
+
+  function accept(page: WebSocket, stream: Duplex) {
+    socket = page;
+    tcp = stream;
+    page.on('message', (data, isBinary) => {
+      if (!isBinary) hearWish(JSON.parse(textOf(data)) as PageWish);
+      else if (hearMessage) hearMessage(data as ArrayBuffer);
+      else unheard.push(data as ArrayBuffer);
+    });
+    page.on('close', () => {
+      socket = null;
+      tcp = null;
+    });
+    pageConnected();
+  }
+
+  return {
+    origin,
+    secret,
+    connected,
+    connection: {
+      send(parts) {
+        if (!socket || !tcp) return;
+        // One fragment for each part: nothing is copied together, and all leave in one write.
+        tcp.cork();
+        const last = parts.length - 1;
+        parts.forEach((part, index) => socket?.send(part, { binary: true, fin: index === last }));
+        tcp.uncork();
+      },
+      onMessage(listener) {
+        hearMessage = listener;
+        for (const message of unheard.splice(0)) listener(message);
+      },
+    },
+    letPageIn,
+    onWish(listener) {
+      hearWish = listener;
+    },
+    reply(reply) {
+      socket?.send(JSON.stringify(reply));
+    },
+    close() {
+      socket?.terminate();
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}
+
+function textOf(data: unknown): string {
+  return Buffer.from(data as ArrayBuffer).toString();
+}
+
+function refuse(response: ServerResponse, status: number) {
+  response.writeHead(status).end();
+}
+
+async function sendFile(response: ServerResponse, path: string) {
+  const size = await stat(path).then(
+    (found) => (found.isFile() ? found.size : null),
+    () => null,
+  );
+  if (size === null) return refuse(response, 404);
+  response.writeHead(200, {
+    'content-type': contentTypes[extname(basename(path)).toLowerCase()] ?? 'application/octet-stream',
+    'content-length': size,
+    'cache-control': 'no-cache',
+  });
+  await pipeline(createReadStream(path), response);
+}

@@ -1,0 +1,128 @@
+import { mkdir, open, readFile, rename } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import type { PageStorageOptions } from './port';
+
+/** The lasting copy of the page's local storage: the browser's own goes away with its profile. */
+export interface PageStorage {
+  /** What the page shall find. */
+  entries(): [key: string, value: string][];
+  set(key: string, value: string): void;
+  remove(key: string): void;
+  clear(): void;
+  /** Settles when everything set so far lies on the disk. */
+  written(): Promise<void>;
+}
+
+/** In the file, the values of secret keys stand apart, in their encrypted form. */
+interface StoredCopy {
+  items: Record<string, string>;
+  secrets: Record<string, string>;
+}
+
+/** A slider writes its setting with every move; the disk needs only some of them. */
+const writePauseMs = 100;
+
+export async function openPageStorage(options: PageStorageOptions): Promise<PageStorage> {
+  const { file, encrypt, decrypt } = options;
+  const secretKeys = new Set(options.secretKeys);
+  const stored = await readCopy(file);
+  const items = new Map(Object.entries(stored.items));
+  const secrets = new Map(Object.entries(stored.secrets));
+  let changed = false;
+  let writing: Promise<void> | null = null;
+
+  function touch() {
+    changed = true;
+    writing ??= writeChanges().finally(() => (writing = null));
+  }
+
+  async function writeChanges() {
+    while (changed) {
+      changed = false;
+      const copy: StoredCopy = { items: Object.fromEntries(items), secrets: Object.fromEntries(secrets) };
+      try {
+        await replaceFile(file, JSON.stringify(copy));
+      } catch (error) {
+        console.error('[shell] the page storage could not be written:', error);
+      }
+      await new Promise((resolve) => setTimeout(resolve, writePauseMs));
+    }
+  }
+
+  return {
+    entries() {
+      // A value that can't be decrypted today stays in the copy: the system's key store may be back tomorrow.
+      const readable = [...secrets].flatMap(([key, value]): [string, string][] => {
+        try {
+          return [[key, decrypt(value)]];
+        } catch (error) {
+          console.error(`[shell] "${key}" could not be decrypted:`, error);
+          return [];
+        }
+      });
+      return [...items, ...readable];
+    },
+    set(key, value) {
+      if (secretKeys.has(key)) {
+        items.delete(key);
+        secrets.set(key, encrypt(value));
+      } else items.set(key, value);
+      touch();
+    },
+    remove(key) {
+      items.delete(key);
+      secrets.delete(key);
+      touch();
+    },
+    clear() {
+      items.clear();
+      secrets.clear();
+      touch();
+    },
+    async written() {
+      await writing;
+    },
+  };
+}
+
+async function readCopy(file: string): Promise<StoredCopy> {
+  let text: string;
+  try {
+    text = await readFile(file, 'utf8');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { items: {}, secrets: {} };
+    throw error;
+  }
+  try {
+    const { items, secrets } = JSON.parse(text) as StoredCopy;
+    if (isTextRecord(items) && isTextRecord(secrets)) return { items, secrets };
+    throw new Error('not a copy of the page storage');
+  } catch (error) {
+    const aside = `${file}.unreadable-${Date.now()}`;
+    await rename(file, aside);
+    console.error(`[shell] the page storage is unreadable and was set aside as ${aside}:`, error);
+    return { items: {}, secrets: {} };
+  }
+}
+
+function isTextRecord(value: unknown): value is Record<string, string> {
+  return (
+    typeof value === 'object' &&
+    value !== null &&
+    Object.values(value).every((entry) => typeof entry === 'string')
+  );
+}
+
+/** Whenever the machine stops, the file holds either the old text or the new one. */
+async function replaceFile(file: string, text: string) {
+  await mkdir(dirname(file), { recursive: true });
+  const temporary = `${file}.new`;
+  const handle = await open(temporary, 'w');
+  try {
+    await handle.writeFile(text);
+    await handle.sync();
+  } finally {
+    await handle.close();
+  }
+  await rename(temporary, file);
+}

@@ -1,0 +1,55 @@
+import type { Shell } from './connection';
+
+/** The window is an application: what a browser does with keys, wheel and links must not happen. */
+export function leaveBrowserHabits(mac: boolean, shell: Shell) {
+  addEventListener('keydown', (event) => isBrowserKey(event, mac) && event.preventDefault(), true);
+  // Ctrl and the wheel would scale the whole page.
+  addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), {
+    capture: true,
+    passive: false,
+  });
+  addEventListener('contextmenu', (event) => !isTextField(event) && event.preventDefault(), true);
+
+  for (const type of ['click', 'auxclick'] as const) {
+    addEventListener(type, (event) => {
+      const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
+      if (!link?.href || event.defaultPrevented || event.button === 2) return;
+      const leavesPage = link.origin !== location.origin || link.target || event.button === 1;
+      if (!leavesPage && !event.ctrlKey && !event.shiftKey && !event.metaKey) return;
+      event.preventDefault();
+      shell.wish({ wish: 'open', address: link.href });
+    });
+  }
+  globalThis.open = (address) => {
+    if (address) shell.wish({ wish: 'open', address: new URL(address, location.href).href });
+    return null;
+  };
+}
+
+/** With the command key held, the page's text fields need these; the rest belongs to the application. */
+const editingKeys = new Set(['a', 'c', 'v', 'x', 'y', 'z', 'backspace', 'delete', 'insert', 'home', 'end']);
+const systemKeysOnMac = new Set(['h', 'm', 'q']);
+
+/** The page's own handlers still get these keys. */
+export function isBrowserKey(event: KeyboardEvent, mac: boolean): boolean {
+  const key = event.key.toLowerCase();
+  // F11 fills the screen; Alt+F4 closes the window.
+  if (/^f\d+$/.test(key)) return key !== 'f11' && !event.altKey;
+  if (event.getModifierState('AltGraph')) return false;
+  if (mac ? event.metaKey : event.ctrlKey) {
+    if (key.startsWith('arrow') || (mac && systemKeysOnMac.has(key))) return false;
+    // With Shift, most of them are the browser's: Ctrl+Shift+Delete clears its data, Ctrl+Shift+C inspects.
+    return !editingKeys.has(key) || (event.shiftKey && !['z', 'v', 'home', 'end'].includes(key));
+  }
+  // Back, forward and the browser's menus.
+  return event.altKey && !mac && ['arrowleft', 'arrowright', 'home', 'd', 'e', 'f'].includes(key);
+}
+
+function isTextField(event: Event): boolean {
+  const [target] = event.composedPath();
+  return (
+    target instanceof HTMLTextAreaElement ||
+    (target instanceof HTMLInputElement && target.selectionStart !== null) ||
+    (target instanceof HTMLElement && target.isContentEditable)
+  );
+}

@@ -1,0 +1,53 @@
+import type { PageWish, ShellReply } from './messages';
+import type { ShellPage } from './port';
+
+export type Shell = ShellPage['connection'] & {
+  wish(wish: PageWish): void;
+  onReply(listener: (reply: ShellReply) => void): void;
+};
+
+export function connectToShell(secret: string): Shell {
+  const socket = new WebSocket(`ws://${location.host}/`);
+  socket.binaryType = 'arraybuffer';
+  const unsent: (string | Uint8Array<ArrayBuffer>)[] = [secret];
+  const unheard: ArrayBuffer[] = [];
+  let hearMessage: ((message: ArrayBuffer) => void) | null = null;
+  let hearReply: (reply: ShellReply) => void = () => {};
+
+  function send(message: string | Uint8Array<ArrayBuffer>) {
+    if (socket.readyState === WebSocket.CONNECTING) unsent.push(message);
+    else socket.send(message);
+  }
+
+  socket.addEventListener('open', () => {
+    for (const message of unsent.splice(0)) socket.send(message);
+  });
+  socket.addEventListener('message', ({ data }: MessageEvent<string | ArrayBuffer>) => {
+    if (typeof data === 'string') hearReply(JSON.parse(data) as ShellReply);
+    else if (hearMessage) hearMessage(data);
+    else unheard.push(data);
+  });
+
+  return {
+    // The caller may go on changing its buffers, so what waits or is joined must be a copy.
+    send: (parts) => send(join(parts)),
+    onMessage(listener) {
+      hearMessage = listener;
+      for (const message of unheard.splice(0)) listener(message);
+    },
+    wish: (wish) => send(JSON.stringify(wish)),
+    onReply(listener) {
+      hearReply = listener;
+    },
+  };
+}
+
+function join(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
+  const whole = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
+  let offset = 0;
+  for (const part of parts) {
+    whole.set(part, offset);
+    offset += part.length;
+  }
+  return whole;
+}

@@ -1,0 +1,37 @@
+import type { ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import type { AddressInfo } from 'node:net';
+import { chromium, type Page } from 'playwright-core';
+import { WebSocketServer } from 'ws';
+import type { DevToolsMessage } from '../../src/shell/devtools';
+import type { MessageFromTest, MessageToTest } from '../../src/shell/test-driver';
+
+/** The application alone holds the browser's pipe; it passes on what Playwright says and hears. */
+export async function driveWithPlaywright(
+  app: ChildProcess,
+): Promise<{ page: Page; disconnect: () => void }> {
+  const server = new WebSocketServer({ host: '127.0.0.1', port: 0 });
+  await once(server, 'listening');
+  server.on('connection', (socket) => {
+    socket.on('message', (data) => {
+      const message = JSON.parse(String(data)) as DevToolsMessage;
+      if (app.connected) app.send({ kind: 'devtools', message } satisfies MessageFromTest);
+    });
+    app.on('message', (raw) => {
+      const message = raw as MessageToTest;
+      if (message.kind === 'devtools') socket.send(JSON.stringify(message.message));
+    });
+  });
+  const { port } = server.address() as AddressInfo;
+  const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}/`);
+  const [page] = browser.contexts()[0].pages();
+  // The shell answers the question before the window closes; Playwright would answer it first.
+  page.on('dialog', () => {});
+  return {
+    page,
+    disconnect() {
+      for (const client of server.clients) client.terminate();
+      server.close();
+    },
+  };
+}
