@@ -7,8 +7,8 @@ Jobs::Jobs(Napi::Env env) {
     // Without an environment the thread has ended, and its promises with it.
     if (env) static_cast<Jobs*>(jobs)->settle(env, *static_cast<Promised*>(promised));
   };
-  napi_create_threadsafe_function(env, nullptr, nullptr, Napi::String::New(env, "pellux"), 0, 1, nullptr, nullptr,
-                                  this, settled, &toJavaScript_);
+  napi_create_threadsafe_function(env, nullptr, nullptr, Napi::String::New(env, "pellux"), 0, 1, nullptr,
+                                  nullptr, this, settled, &toJavaScript_);
   napi_unref_threadsafe_function(env, toJavaScript_);
   // Hooks run last first, so this one still finds the function above.
   env.AddCleanupHook([this] { close(); });

@@ -1,7 +1,7 @@
 #pragma once
 #include <napi.h>
 
-#include "frame.h"
+#include "placement.h"
 #include "process_params.h"
 
 /** Keys that are missing, or hold no finite number, keep their identity value. */

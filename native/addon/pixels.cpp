@@ -18,8 +18,8 @@ Napi::Float32Array newPixels(Napi::Env env, size_t length) {
   // A plain new ArrayBuffer is cleared first, on the event loop.
   const auto buffers = env.Global().Get("Buffer").As<Napi::Object>();
   const size_t size = length * sizeof(float);
-  const Napi::Value buffer =
-      buffers.Get("allocUnsafeSlow").As<Napi::Function>().Call(buffers, {Napi::Number::New(env, double(size))});
+  const auto allocate = buffers.Get("allocUnsafeSlow").As<Napi::Function>();
+  const Napi::Value buffer = allocate.Call(buffers, {Napi::Number::New(env, double(size))});
   Napi::ArrayBuffer memory = buffer.As<Napi::Uint8Array>().ArrayBuffer();
 
 #ifdef __linux__

@@ -12,7 +12,7 @@ struct LensDatabase {
   std::string detail;
 };
 
-/** The one installed with Lensfun. The first call reads it, which takes a while; it may come from any thread. */
+/** The one installed with Lensfun, for any thread. The first call reads it, which takes a while. */
 const LensDatabase& lensDatabase();
 
 }  // namespace pellux

@@ -1,0 +1,180 @@
+import { execFileSync } from 'node:child_process';
+import { createRequire } from 'node:module';
+import { describe, expect, test } from 'vitest';
+import {
+  defaultProcessParams,
+  hasLensfun,
+  hasLibRaw,
+  lensfunDetail,
+  processColorGradeBundle,
+} from '#pellux-native';
+
+const WIDTH = 1100;
+const HEIGHT = 37;
+
+/** Every channel runs through its whole range, over rows that end in the middle of a vector. */
+function colourful() {
+  return Float32Array.from({ length: WIDTH * HEIGHT * 3 }, (_, i) => ((i * 7919) % 1009) / 1008);
+}
+
+async function expose(colour: number[], exposure: number) {
+  return [...(await processColorGradeBundle(Float32Array.from(colour), colour.length / 3, 1, { exposure }))];
+}
+
+const linear = (v: number) => (v <= 0.04045 ? v / 12.92 : ((v + 0.055) / 1.055) ** 2.4);
+
+/** Where the middle channel lies between the other two, in linear light. */
+function hue(colour: number[]) {
+  const [low, middle, high] = colour.map(linear).sort((a, b) => a - b);
+  return (middle - low) / (high - low);
+}
+
+/** Runs a module in a Node of its own and answers what it printed; it fails unless the module ends cleanly. */
+function runNode(code: string, env = {}) {
+  return execFileSync(process.execPath, ['--input-type=module', '--eval', code], {
+    env: { ...process.env, ...env },
+    encoding: 'utf8',
+  }).trim();
+}
+
+describe('parameters', () => {
+  test('the default record is new each time and grades as identity', async () => {
+    const params = defaultProcessParams();
+    params.exposure = 1;
+    params.hslBandHue[0] = 1;
+    expect(defaultProcessParams()).toMatchObject({
+      exposure: 0,
+      hslBandHue: Array(8).fill(0),
+      toneCurves: { enabled: false, master: [0, 0.25, 0.5, 0.75, 1] },
+      styleLutPath: null,
+    });
+
+    const rgb = colourful();
+    expect(await processColorGradeBundle(rgb, WIDTH, HEIGHT, defaultProcessParams())).toBe(rgb);
+    expect(await processColorGradeBundle(rgb, WIDTH, HEIGHT, { exposure: NaN })).toBe(rgb);
+  });
+
+  test('a frame of the wrong size or a broken placement is refused', async () => {
+    await expect(processColorGradeBundle(new Float32Array(11), 2, 2, { exposure: 1 })).rejects.toThrow(
+      TypeError,
+    );
+    const placement = { frameWidth: 2, frameHeight: 2, toFrame: { a: 1, b: 0, c: 0, d: 1, e: NaN, f: 0 } };
+    const grade = processColorGradeBundle(new Float32Array(12), 2, 2, { exposure: 1 }, { placement });
+    await expect(grade).rejects.toThrow('placement');
+  });
+
+  test('the libraries are there, with the lens profiles', async () => {
+    expect([hasLibRaw(), hasLensfun()]).toEqual([true, true]);
+    expect(await lensfunDetail()).toMatch(/^[1-9]\d* lenses$/);
+  });
+});
+
+describe('exposure', () => {
+  const greys = Array.from({ length: 256 }, (_, i) => i / 255);
+  const ramp = greys.flatMap((v) => [v, v, v]);
+  const sliders = [-1, -0.5, -0.04, 0, 0.04, 0.5, 1];
+
+  test('brightens evenly, keeps the order of the tones and clips none', async () => {
+    const ramps = await Promise.all(sliders.map((value) => expose(ramp, value)));
+    for (const graded of ramps) {
+      const tones = graded.filter((_, i) => i % 3 === 0);
+      expect(tones[0]).toBe(0);
+      expect(tones.every((tone, i) => i === 0 || tone > tones[i - 1])).toBe(true);
+      expect(tones[255]).toBeLessThanOrEqual(1);
+    }
+    for (let i = 3; i < 255 * 3; i += 3) {
+      const tone = ramps.map((graded) => graded[i]);
+      expect(tone).toEqual([...tone].sort((a, b) => a - b));
+    }
+    const stops = ramps.map((graded) => Math.log2(linear(graded[60 * 3]) / linear(60 / 255)));
+    expect(stops[5]).toBeCloseTo(-stops[1], 1);
+    expect(stops[6]).toBeCloseTo(2 * stops[5], 1);
+  });
+
+  test.each([
+    ['skin', [0.8, 0.6, 0.5]],
+    ['pale skin in the light', [0.98, 0.9, 0.85]],
+    ['a red lamp', [0.95, 0.3, 0.06]],
+    ['sky', [0.4, 0.6, 0.95]],
+  ])('keeps the hue of %s', async (_, colour) => {
+    for (const value of sliders) expect(hue(await expose(colour, value))).toBeCloseTo(hue(colour), 3);
+  });
+});
+
+describe('the engine', () => {
+  test('reads a view in place, writes elsewhere, and gives the same on any processor and thread count', async () => {
+    const memory = new Float32Array(WIDTH * HEIGHT * 3 + 5);
+    const rgb = memory.subarray(5);
+    rgb.set(colourful());
+    const graded = await processColorGradeBundle(rgb, WIDTH, HEIGHT, { exposure: 0.3 });
+    expect(rgb).toEqual(colourful());
+
+    const baseline = createRequire(import.meta.url)('./build/Release/pellux_native.node');
+    const plain: Float32Array = await baseline.processColorGradeBundle(rgb, WIDTH, HEIGHT, { exposure: 0.3 });
+    expect(Math.max(...plain.map((value, i) => Math.abs(value - graded[i])))).toBeLessThan(2e-6);
+
+    const digest = `
+      import { createHash } from 'node:crypto';
+      import { processColorGradeBundle } from '#pellux-native';
+      const rgb = Float32Array.from({ length: 1100 * 700 * 3 }, (_, i) => (i % 1009) / 1008);
+      const graded = await processColorGradeBundle(rgb, 1100, 700, { exposure: 0.3 });
+      console.log(createHash('sha256').update(graded).digest('hex'));`;
+    expect(runNode(digest, { PELLUX_CORE_THREADS: '1' })).toBe(runNode(digest, { PELLUX_CORE_THREADS: '7' }));
+  });
+
+  test('lets a small frame overtake large ones, even on a single thread', () => {
+    const largeOnesBefore = runNode(
+      `import { processColorGradeBundle } from '#pellux-native';
+      const large = new Float32Array(2000 * 1500 * 3);
+      let done = 0;
+      for (let i = 0; i < 8; i++) {
+        void processColorGradeBundle(large, 2000, 1500, { exposure: 0.2 }).then(() => done++);
+      }
+      await processColorGradeBundle(new Float32Array(64 * 48 * 3), 64, 48, { exposure: 0.2 });
+      console.log(done);
+      process.exit();`,
+      { PELLUX_CORE_THREADS: '1' },
+    );
+    expect(Number(largeOnesBefore)).toBeLessThan(4);
+  });
+
+  test('ends early when its signal is aborted', async () => {
+    const rgb = new Float32Array(3000 * 2000 * 3);
+    const abort = new AbortController();
+    const grade = () => processColorGradeBundle(rgb, 3000, 2000, { exposure: 0.2 }, { signal: abort.signal });
+    const running = grade();
+    abort.abort();
+    await expect(running).rejects.toMatchObject({ name: 'AbortError' });
+    await expect(grade()).rejects.toMatchObject({ name: 'AbortError' });
+  });
+
+  test('lets its threads and its process end while it works, with the codec library beside it', () => {
+    const worker = `
+      import { parentPort, workerData } from 'node:worker_threads';
+      for (const name of workerData) await import(name);
+      const { default: sharp } = await import('sharp');
+      const { lensfunDetail, processColorGradeBundle } = await import('#pellux-native');
+      await sharp({ create: { width: 8, height: 8, channels: 3, background: 'red' } }).jpeg().toBuffer();
+      await lensfunDetail();
+      const rgb = new Float32Array(2000 * 1500 * 3);
+      for (;;) {
+        const grades = [0.1, 0.2, 0.3].map((exposure) => processColorGradeBundle(rgb, 2000, 1500, { exposure }));
+        parentPort.postMessage('working');
+        await Promise.all(grades);
+      }`;
+    const ended = runNode(`
+      import { once } from 'node:events';
+      import { Worker } from 'node:worker_threads';
+      const orders = [['sharp', '#pellux-native'], ['#pellux-native', 'sharp']];
+      await Promise.all(orders.map(async (workerData) => {
+        const worker = new Worker(${JSON.stringify(worker)}, { eval: true, workerData });
+        await once(worker, 'message');
+        await worker.terminate();
+      }));
+      const { processColorGradeBundle } = await import('#pellux-native');
+      void processColorGradeBundle(new Float32Array(3000 * 2000 * 3), 3000, 2000, { exposure: 0.2 });
+      console.log('ended');
+      process.exit();`);
+    expect(ended).toBe('ended');
+  });
+});

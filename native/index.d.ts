@@ -1,0 +1,29 @@
+import type { ColorGradeOptions } from '#shared/color-grade-types';
+import type { ProcessParams } from '#shared/process-params';
+
+/** The edit that leaves a picture as it is; a new record each time. */
+export function defaultProcessParams(): ProcessParams;
+
+export function hasLibRaw(): boolean;
+export function hasLensfun(): boolean;
+
+/** How many lenses Lensfun's database knows, or "database not found". The first call reads it. */
+export function lensfunDetail(): Promise<string>;
+
+export interface ColorGradeBundleOptions extends Omit<ColorGradeOptions, 'personMask'> {
+  /** Ends the work early; the promise then rejects with the signal's reason, by default an `AbortError`. */
+  signal?: AbortSignal;
+}
+
+/**
+ * Grades a frame of interleaved, sRGB-encoded RGB floats into a new one, or answers the very buffer it was
+ * given if the parameters leave the picture as it is. The input is read in place: until the promise settles,
+ * it must be neither changed nor transferred.
+ */
+export function processColorGradeBundle(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  params: Partial<ProcessParams>,
+  options?: ColorGradeBundleOptions,
+): Promise<Float32Array>;
