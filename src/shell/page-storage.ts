@@ -1,5 +1,6 @@
 import { mkdir, open, readFile, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import type { DevToolsSession } from './devtools';
 import type { PageStorageOptions } from './port';
 
 /** The lasting copy of the page's local storage: the browser's own goes away with its profile. */
@@ -83,6 +84,25 @@ export async function openPageStorage(options: PageStorageOptions): Promise<Page
       await writing;
     },
   };
+}
+
+/** The page finds what it stored in earlier runs; this script runs before its own. */
+export function restoringScript(storage: PageStorage): string {
+  return `for (const [key, value] of ${JSON.stringify(storage.entries())}) localStorage.setItem(key, value);`;
+}
+
+export function followStorage(page: DevToolsSession, storage: PageStorage) {
+  interface Change {
+    storageId: { isLocalStorage: boolean };
+    key: string;
+    newValue: string;
+  }
+  const onLocal = (event: string, apply: (change: Change) => void) =>
+    page.on<Change>(`DOMStorage.${event}`, (change) => change.storageId.isLocalStorage && apply(change));
+  onLocal('domStorageItemAdded', ({ key, newValue }) => storage.set(key, newValue));
+  onLocal('domStorageItemUpdated', ({ key, newValue }) => storage.set(key, newValue));
+  onLocal('domStorageItemRemoved', ({ key }) => storage.remove(key));
+  onLocal('domStorageItemsCleared', () => storage.clear());
 }
 
 async function readCopy(file: string): Promise<StoredCopy> {
