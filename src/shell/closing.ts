@@ -45,16 +45,21 @@ export function answerUnloadQuestions(
   origin: string,
   { onCloseWish, openOutside }: LeavingListeners,
 ) {
-  let navigation = { address: '', at: -Infinity };
+  const none = { address: '', at: -Infinity };
+  let navigation = none;
   let reloading = false;
 
   for (const event of ['Page.frameRequestedNavigation', 'Page.frameStartedNavigating']) {
     page.on<{ url: string }>(event, ({ url }) => (navigation = { address: url, at: performance.now() }));
   }
+  for (const event of ['Page.frameNavigated', 'Page.navigatedWithinDocument']) {
+    page.on(event, () => (navigation = none));
+  }
   page.on<{ type: string }>('Page.javascriptDialogOpening', ({ type }) => {
     if (type !== 'beforeunload') return;
     page.tell('Page.handleJavaScriptDialog', { accept: reloading });
     if (reloading) return;
+    // One that came to nothing long ago is not meant.
     if (performance.now() - navigation.at > 500) onCloseWish();
     else if (navigation.address.startsWith(`${origin}/`)) void reload();
     else openOutside(navigation.address);

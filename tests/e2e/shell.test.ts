@@ -18,6 +18,8 @@ beforeAll(async () => {
   entry = await buildShellPage();
 });
 
+const notes = async (dataDir: string) => (await readFile(join(dataDir, 'notes'), 'utf8')).trim().split('\n');
+
 describe('an open window', () => {
   let app: LaunchedApp;
   beforeAll(async () => {
@@ -145,6 +147,26 @@ describe('an open window', () => {
     expect(await app.page.evaluate(() => document.title)).toMatch(/^ready/);
   });
 
+  test('comes back with all it had after a reload and after a crash of the page', async () => {
+    const mark = () => app.cdp('Runtime.evaluate', { expression: 'localStorage.mark = title = "old"' });
+    const state = async () => {
+      const { result } = await app.cdp<{ result: { value: string } }>('Runtime.evaluate', {
+        expression: `new Promise((resolve) => {
+          shellPage.connection.onMessage(() => resolve(localStorage.mark + ' ' + typeof title));
+          shellPage.connection.send([new Uint8Array(1)]);
+        })`,
+        awaitPromise: true,
+      });
+      return result.value;
+    };
+    await mark();
+    await app.cdp('Runtime.evaluate', { expression: 'location.reload()' });
+    await expect.poll(state).toBe('old undefined');
+    await mark();
+    app.cdp('Page.crash').catch(() => {});
+    await expect.poll(state).toBe('old undefined');
+  });
+
   test('refuses everyone but its page', async () => {
     const { origin, port } = new URL(app.page.url());
     const status = (headers: Record<string, string>, path = '/') =>
@@ -235,6 +257,18 @@ describe('what the page stored', () => {
     expect(await app.exited).toBe(0);
     expect(Date.now() - began).toBeLessThan(3000);
     expect(await readFile(join(app.dataDir, 'page-storage.json'), 'utf8')).toContain('"last":"word"');
+    expect(await notes(app.dataDir)).toEqual([`began ${app.process.pid}`, 'ending', 'ended']);
     await removeDataDir(app.dataDir);
   });
+});
+
+test('a restart gives way to a new process with the same data', async () => {
+  const app = await launchApp({ entry });
+  await app.page.evaluate(() => shellPage.connection.send([new TextEncoder().encode('restart')]));
+  expect(await app.exited).toBe(0);
+  await expect.poll(() => notes(app.dataDir), { timeout: 5000 }).toHaveLength(4);
+  const [, , , began] = await notes(app.dataDir);
+  process.kill(Number(began.replace('began ', '')), 'SIGTERM');
+  await expect.poll(() => notes(app.dataDir), { timeout: 5000 }).toHaveLength(6);
+  await removeDataDir(app.dataDir);
 });

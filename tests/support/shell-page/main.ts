@@ -1,9 +1,19 @@
+import { appendFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { openDesktopShell } from '../../../src/shell';
 
-/** A small application: it serves its schemes, sends the page's messages back and notes how it ends. */
+/** A small application: it serves its schemes, sends the page's messages back and notes how it runs. */
 const shell = await openDesktopShell({ name: 'pellux-shell-test', title: 'Shell test' });
 const folder = import.meta.dirname;
+
+const note = (text: string) => appendFile(join(shell.folders.data, 'notes'), `${text}\n`);
+await note(`began ${process.pid}`);
+shell.onExit(() => note('ended'));
+shell.onExit(async () => {
+  await sleep(50);
+  await note('ending');
+});
 
 shell.serveScheme('pellux-thumb', async ({ url }) => ({
   status: 200,
@@ -35,4 +45,7 @@ const window = await shell.openWindow({
   settings: {},
   closeTimeoutMs: 1000,
 });
-window.connection.onMessage((message) => window.connection.send([new Uint8Array(message)]));
+window.connection.onMessage((message) => {
+  if (Buffer.from(message).toString() === 'restart') void shell.restart();
+  else window.connection.send([new Uint8Array(message)]);
+});
