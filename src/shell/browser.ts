@@ -90,7 +90,12 @@ export async function startBrowser(
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     // Ctrl+C in the terminal must reach only the application, which closes the window in good order.
     detached: process.platform !== 'win32',
-    env: { ...process.env, LANGUAGE: 'zh_CN' },
+    env: {
+      ...process.env,
+      LANGUAGE: 'zh_CN',
+      // What a killed browser leaves behind then goes away with the profile. Elsewhere the path gets too long.
+      ...(process.platform === 'linux' && { TMPDIR: profile }),
+    },
   });
   const exited = new Promise<void>((resolve) => {
     child.once('exit', () => resolve());

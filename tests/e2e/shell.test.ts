@@ -4,7 +4,7 @@ import { mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import type { ShellPage } from '../../src/shell/page/port';
 import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
@@ -218,14 +218,17 @@ describe('what the page stored', () => {
   const stored = (app: LaunchedApp) =>
     app.page.evaluate(() => [localStorage.getItem('项目'), localStorage.getItem('token'), document.title]);
 
+  async function browserProcess(app: LaunchedApp): Promise<number> {
+    const session = await app.page.context().browser()?.newBrowserCDPSession();
+    const { processInfo = [] } = (await session?.send('SystemInfo.getProcessInfo')) ?? {};
+    return processInfo.find(({ type }) => type === 'browser')?.id ?? Number.NaN;
+  }
+
   test('outlives a killed browser and a killed application, on any port', async () => {
     const dataDir = await mkdtemp(join(tmpdir(), 'pellux-test-'));
     let app = await launchApp({ entry, dataDir });
     await store(app, '一 \u2028 </script>');
-    const session = await app.page.context().browser()?.newBrowserCDPSession();
-    const { processInfo } = (await session?.send('SystemInfo.getProcessInfo')) ?? { processInfo: [] };
-    const browser = processInfo.find(({ type }) => type === 'browser');
-    process.kill(browser?.id ?? 0, 'SIGKILL');
+    process.kill(await browserProcess(app), 'SIGKILL');
     expect(await app.exited).toBe(0);
 
     app = await launchApp({ entry, dataDir });
@@ -233,7 +236,9 @@ describe('what the page stored', () => {
     await store(app, '二');
     const file = () => readFile(join(dataDir, 'page-storage.json'), 'utf8');
     await expect.poll(file).toContain(Buffer.from('二').toString('base64'));
+    const browser = await browserProcess(app);
     await app.kill();
+    await vi.waitFor(() => expect(() => process.kill(browser, 0)).toThrow('ESRCH'), 10_000);
 
     app = await launchApp({ entry, dataDir });
     expect(await stored(app)).toEqual(['二', '二', 'ready 2']);

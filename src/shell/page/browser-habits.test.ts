@@ -10,6 +10,8 @@ test.each([
   ['Shift a', false],
   ['Alt F4', false],
   ['F11', false],
+  ['Ctrl Control', false],
+  ['Escape', false],
   ['Ctrl AltGraph @', false],
   // Of the browser.
   ['Ctrl s', true],
@@ -18,6 +20,7 @@ test.each([
   ['Ctrl Shift C', true],
   ['Ctrl Shift Delete', true],
   ['Alt ArrowLeft', true],
+  ['Shift Escape', true],
   ['F5', true],
 ])('%s belongs to the browser: %s', (keys, expected) => {
   const modifiers = keys.split(' ');
