@@ -1,6 +1,8 @@
 import { spawn } from 'node:child_process';
+import { join } from 'node:path';
 import { withinTime } from './closing';
 import { systemDesktop, type Desktop } from './desktop';
+import { reportFailure } from './failure';
 import { findFolders } from './folders';
 import type { DesktopShell, GraphicsDevice, ShellOptions } from './port';
 import { createSchemes } from './schemes';
@@ -45,9 +47,7 @@ export async function openDesktopShell({ name, title }: ShellOptions): Promise<D
   if (isDrivenByTest) process.on('disconnect', () => void end());
 
   async function fail(error: unknown): Promise<never> {
-    const text = error instanceof Error ? error.message : String(error);
-    console.error(`[shell] ${title}:`, error);
-    await desktop.dialogs.message({ title, text, kind: 'error' }).catch(() => {});
+    await reportFailure(title, error);
     return end({ status: 1 });
   }
 
@@ -62,7 +62,12 @@ export async function openDesktopShell({ name, title }: ShellOptions): Promise<D
     serveScheme: schemes.serve,
     async openWindow(options) {
       try {
-        window = await openBrowserWindow(options, { schemes, openOutside, onCloseWish: () => void end() });
+        window = await openBrowserWindow(options, {
+          schemes,
+          sizeFile: join(folders.data, 'window.json'),
+          openOutside,
+          onCloseWish: () => void end(),
+        });
       } catch (error) {
         return fail(error);
       }
