@@ -35,10 +35,12 @@ export function request<Result>() {
   ): RequestEntry<Args, Wire, Result> => ({ kind: 'request', pack });
 }
 
-export function push<Payload = void, Channel extends string = string>(
-  channel: Channel,
-): PushEntry<Payload> & { channel: Channel } {
-  return { kind: 'push', channel };
+/** `push<Payload>()('editor:exportProgress')` */
+export function push<Payload = void>() {
+  return <Channel extends string>(channel: Channel): PushEntry<Payload> & { channel: Channel } => ({
+    kind: 'push',
+    channel,
+  });
 }
 
 export function local<Call>(): LocalEntry<Call> {

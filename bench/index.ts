@@ -1,0 +1,17 @@
+import { liveLoop } from './live-loop';
+import { printTable, type Benchmark } from './measure';
+
+const benchmarks: Benchmark[] = [liveLoop];
+
+/** Runs those whose name contains one of the given words, or all. */
+export async function run(words: string[]) {
+  const chosen = benchmarks.filter(
+    ({ name }) => words.length === 0 || words.some((word) => name.includes(word)),
+  );
+  const rows = [];
+  for (const { name, measure } of chosen) {
+    console.log(`Measuring: ${name}`);
+    rows.push(...(await measure()));
+  }
+  printTable(rows);
+}

@@ -1,0 +1,76 @@
+#include <libraw/libraw.h>
+#include <napi.h>
+
+#include "color_grade.h"
+#include "jobs.h"
+#include "lens_database.h"
+#include "params.h"
+#include "pixels.h"
+
+using namespace pellux;
+
+namespace {
+
+Napi::Value defaultProcessParams(const Napi::CallbackInfo& info) {
+  Napi::Object record = writeParams(info.Env(), {});
+  record["styleLutPath"] = info.Env().Null();
+  return record;
+}
+
+Napi::Value hasLibRaw(const Napi::CallbackInfo& info) {
+  return Napi::Boolean::New(info.Env(), LibRaw::versionNumber() >= LIBRAW_VERSION);
+}
+
+/** It is linked, or this module would not have loaded. */
+Napi::Value hasLensfun(const Napi::CallbackInfo& info) { return Napi::Boolean::New(info.Env(), true); }
+
+Napi::Value lensfunDetail(const Napi::CallbackInfo& info) {
+  return info.Env().GetInstanceData<Jobs>()->start(
+      info.Env(), {{{1, [](int) { lensDatabase(); }}}, [](Napi::Env env, const Jobs::Held&) {
+                     return Napi::String::New(env, lensDatabase().detail);
+                   }});
+}
+
+/** (rgb, width, height, params, placement?, cancelled?) → the graded pixels, or the promise of them. */
+Napi::Value processColorGradeBundle(const Napi::CallbackInfo& info) {
+  const Napi::Env env = info.Env();
+  const int width = info[1].ToNumber(), height = info[2].ToNumber();
+  const Napi::Float32Array rgb = readPixels(info[0], width, height);
+  const ProcessParams params = readParams(info[3].ToObject());
+  const Placement placement = info[4].IsUndefined() ? Placement{double(width), double(height), {}}
+                                                    : readPlacement(info[4].ToObject());
+
+  std::vector<Operator> active = setUpGrade(params, placement);
+  if (active.empty()) return rgb;
+
+  Napi::Float32Array graded = newPixels(env, rgb.ElementLength());
+  Jobs::Request request{gradePasses(std::move(active), rgb.Data(), graded.Data(), width, height),
+                        [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+  request.held.push_back(Napi::Persistent<Napi::Object>(graded));
+  request.held.push_back(Napi::Persistent<Napi::Object>(rgb));
+  if (info[5].IsTypedArray()) {
+    request.held.push_back(Napi::Persistent(info[5].As<Napi::Object>()));
+    request.cancelled = info[5].As<Napi::Int32Array>().Data();
+  }
+  return env.GetInstanceData<Jobs>()->start(env, std::move(request));
+}
+
+Napi::Object init(Napi::Env env, Napi::Object exports) {
+  env.SetInstanceData(new Jobs(env));
+  const auto add = [&](const char* name, auto function) {
+    exports[name] = Napi::Function::New(env, function, name);
+  };
+  add("defaultProcessParams", defaultProcessParams);
+  add("hasLibRaw", hasLibRaw);
+  add("hasLensfun", hasLensfun);
+  add("lensfunDetail", lensfunDetail);
+  add("processColorGradeBundle", processColorGradeBundle);
+#ifdef __x86_64__
+  exports["processorHasAvx2"] = bool(__builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma"));
+#endif
+  return exports;
+}
+
+}  // namespace
+
+NODE_API_MODULE(pellux_native, init)

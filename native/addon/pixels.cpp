@@ -1,0 +1,34 @@
+#include "pixels.h"
+
+#ifdef __linux__
+#include <sys/mman.h>
+#endif
+
+Napi::Float32Array readPixels(const Napi::Value& value, int width, int height) {
+  const bool floats =
+      value.IsTypedArray() && value.As<Napi::TypedArray>().TypedArrayType() == napi_float32_array;
+  if (!floats || width < 1 || height < 1 ||
+      value.As<Napi::TypedArray>().ElementLength() != size_t(3) * width * height) {
+    throw Napi::TypeError::New(value.Env(), "A frame is a Float32Array of width × height × 3 values");
+  }
+  return value.As<Napi::Float32Array>();
+}
+
+Napi::Float32Array newPixels(Napi::Env env, size_t length) {
+  // A plain new ArrayBuffer is cleared first, on the event loop.
+  const auto buffers = env.Global().Get("Buffer").As<Napi::Object>();
+  const size_t size = length * sizeof(float);
+  const Napi::Value buffer =
+      buffers.Get("allocUnsafeSlow").As<Napi::Function>().Call(buffers, {Napi::Number::New(env, double(size))});
+  Napi::ArrayBuffer memory = buffer.As<Napi::Uint8Array>().ArrayBuffer();
+
+#ifdef __linux__
+  // Writing to fresh memory costs a fault for each of its pages: for a large picture, ten times the grade.
+  constexpr size_t page = 4096, hugePage = 2 << 20;
+  if (size > 2 * hugePage) {
+    const size_t toPage = -reinterpret_cast<uintptr_t>(memory.Data()) % page;
+    madvise(static_cast<char*>(memory.Data()) + toPage, size - toPage, MADV_HUGEPAGE);
+  }
+#endif
+  return Napi::Float32Array::New(env, length, memory, 0);
+}

@@ -1,0 +1,30 @@
+import { createRequire } from 'node:module';
+
+const require = createRequire(import.meta.url);
+const baseline = require('./build/Release/pellux_native.node');
+// The same engine, compiled for the wider vectors of most processors.
+const engine = baseline.processorHasAvx2 ? require('./build/Release/pellux_native_avx2.node') : baseline;
+
+export const { defaultProcessParams, hasLibRaw, hasLensfun, lensfunDetail } = engine;
+
+export async function processColorGradeBundle(rgb, width, height, params, { placement, signal } = {}) {
+  return endedBy(signal, (cancelled) =>
+    engine.processColorGradeBundle(rgb, width, height, params, placement, cancelled),
+  );
+}
+
+/** Runs an operation with a flag that the engine reads between blocks of rows; the signal sets it. */
+async function endedBy(signal, run) {
+  if (!signal) return run();
+  signal.throwIfAborted();
+  const cancelled = new Int32Array(1);
+  const cancel = () => Atomics.store(cancelled, 0, 1);
+  signal.addEventListener('abort', cancel);
+  try {
+    return await run(cancelled);
+  } finally {
+    signal.removeEventListener('abort', cancel);
+    // What an operation answers after that is not finished.
+    signal.throwIfAborted();
+  }
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+namespace pellux {
+
+/** Sends (x, y) to (a·x + c·y + e, b·x + d·y + f). */
+struct AffineMap {
+  double a = 1, b = 0, c = 0, d = 1, e = 0, f = 0;
+};
+
+/**
+ * Where a buffer lies in the frame on show, for all that depends on a pixel's place or on the frame's scale.
+ * Pixel (i, j) covers i to i + 1 by j to j + 1.
+ */
+struct Placement {
+  double frameWidth = 0, frameHeight = 0;
+  AffineMap toFrame;
+};
+
+}  // namespace pellux

@@ -1,0 +1,14 @@
+import { installOrtUncaughtGuard } from './editor/onnx-runtime-loader';
+
+installOrtUncaughtGuard();
+
+// Loaded only now, so that nothing it pulls in can load the inference runtime before the guard stands.
+import('./index').catch(async (error: unknown) => {
+  console.error('[boot] main process failed to start:', error);
+  const { systemDesktop } = await import('#shell/desktop/index');
+  const { dialogs } = systemDesktop();
+  await dialogs
+    .message({ title: 'Orvane Tavio', text: '应用未能启动，请重新安装或联系客服。', kind: 'error' })
+    .catch(() => {});
+  process.exit(1);
+});

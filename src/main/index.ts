@@ -1,0 +1,43 @@
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { serveConnection } from '#shared/bridge/connection';
+import { createBridgeRegistry } from '#shared/bridge/registry';
+import { openDesktopShell } from '#shell/index';
+import { version } from '../../package.json';
+import { appHandlers } from './app-handlers';
+import { serveAssets } from './asset-scheme';
+import { editorHandlers } from './editor/handlers';
+import { libraryHandlers } from './library/handlers';
+import {
+  resolveApplicationResources,
+  resolvePackagedPreload,
+  resolvePackagedRenderer,
+} from './packaged-out-path';
+
+const moduleFolder = dirname(fileURLToPath(import.meta.url));
+const resources = resolveApplicationResources(moduleFolder);
+
+const shell = await openDesktopShell({ name: 'orvane-tavio', title: 'Orvane Tavio' });
+
+const bridge = createBridgeRegistry();
+bridge.serve(appHandlers({ shell, version }));
+bridge.serve(libraryHandlers({ dialogs: shell.dialogs }));
+bridge.serve(editorHandlers());
+
+shell.serveScheme('pellux-asset', serveAssets(resources));
+
+const window = await shell.openWindow({
+  title: 'Orvane Tavio',
+  page: resolvePackagedRenderer(moduleFolder),
+  preload: resolvePackagedPreload(moduleFolder),
+  width: 1440,
+  height: 900,
+  storage: {
+    file: join(shell.folders.data, 'page-storage.json'),
+    secretKeys: ['orvane.auth.v1'],
+    encrypt: (value) => value,
+    decrypt: (stored) => stored,
+  },
+  settings: { served: bridge.served() },
+});
+serveConnection(bridge, window.connection);

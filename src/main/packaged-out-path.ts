@@ -1,0 +1,38 @@
+/**
+ * Where the built files lie, seen from the folder of the running main module: `main` itself, or its
+ * `chunks`. Paths of either kind are understood on any system.
+ */
+
+/** In a package the application lies in this archive; what must be a real file lies in its companion. */
+const ARCHIVE = 'application.pack';
+const COMPANION = `${ARCHIVE}.unpacked`;
+
+function splitPath(path: string) {
+  const separator = path.includes('\\') ? '\\' : '/';
+  return { names: path.replace(/[\\/]+$/, '').split(/[\\/]/), separator };
+}
+
+function fromMainFolder(moduleFolder: string, up: number, ...names: string[]): string {
+  const { names: folder, separator } = splitPath(moduleFolder);
+  if (folder.at(-1) === 'chunks') folder.pop();
+  return [...folder.slice(0, folder.length - up), ...names].join(separator);
+}
+
+export const resolvePackagedPreload = (moduleFolder: string) =>
+  fromMainFolder(moduleFolder, 1, 'preload', 'index.js');
+
+export const resolvePackagedRenderer = (moduleFolder: string) =>
+  fromMainFolder(moduleFolder, 1, 'renderer', 'index.html');
+
+export const resolvePackagedMainSibling = (moduleFolder: string, fileName: string) =>
+  fromMainFolder(moduleFolder, 0, fileName);
+
+/** The application's `resources`: models, looks, the vision runtime. */
+export const resolveApplicationResources = (moduleFolder: string) =>
+  unpackedPath(fromMainFolder(moduleFolder, 2, 'resources'));
+
+/** Plain child processes and the system's library loader can't open files inside the archive. */
+export function unpackedPath(path: string): string {
+  const { names, separator } = splitPath(path);
+  return names.map((name) => (name === ARCHIVE ? COMPANION : name)).join(separator);
+}

@@ -1,0 +1,11 @@
+import type { Api } from '#shared/bridge/channels';
+
+declare global {
+  /** The bridge to the main process. */
+  const api: Api;
+
+  interface WindowEventMap {
+    /** The window closes once every promise given here has settled, or its time is up. */
+    'pellux:before-close': CustomEvent<{ waitUntil(work: Promise<unknown>): void }>;
+  }
+}

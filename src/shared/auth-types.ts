@@ -1,0 +1,41 @@
+export interface AuthUser {
+  id: number;
+  nickname?: string;
+  /** Unmasked. */
+  phone?: string;
+  regionId?: number;
+  provinceId?: number;
+  authorityId?: number;
+  isVerified?: boolean;
+}
+
+export interface AuthSession {
+  /** Never empty. */
+  token: string;
+  user: AuthUser | null;
+  /** As the login answer gives it; never compared with the clock. */
+  expiresAt?: number;
+}
+
+/** The answer of every operation that the album service serves. */
+export interface AuthResult<Data = unknown> {
+  ok: boolean;
+  data?: Data;
+  /** Shown to the user as it is. */
+  message?: string;
+  /** The service no longer accepts the session. */
+  unauthorized?: boolean;
+  /** A rotated session token: it replaces the held one, whatever else the answer says. */
+  newToken?: string;
+}
+
+export interface LoginRequest {
+  phone: string;
+  /** The six digits sent by text message. */
+  code: string;
+}
+
+/** Whether the user's cloud drive (Baidu Netdisk) is bound to the account. */
+export interface PanBinding {
+  bound: boolean;
+}

@@ -1,0 +1,110 @@
+import type { EditGeometry } from './editor-types';
+import type { ExportImageFormat } from './export-types';
+import type { ExportWatermark } from './export-watermark';
+import type { AiAesthetic, ManualDelta } from './layered-color-grade';
+import type { ProcessParams } from './process-params';
+import type { ProcessingFailureReason } from './processing-failure';
+
+/** Each photo's own edit, the open photo's edit for all, or AI colour made for each photo alone. */
+export type BatchExportMode = 'perPhotoEdits' | 'sameParams' | 'perImageAutoColor';
+
+export interface BatchExportRequest {
+  jobId: string;
+  /** In export order; never empty. */
+  sourcePaths: string[];
+  mode: BatchExportMode;
+  /** The open photo's edit: with "sameParams" only, as are the next field and the recipe. */
+  params?: ProcessParams;
+  geometry?: EditGeometry;
+  format: ExportImageFormat;
+  /** 1..100; formats without a quality ignore it. */
+  quality: number;
+  watermark?: ExportWatermark;
+  /** With a watermark only: each photo is written a second time without it. */
+  alsoExportClean: boolean;
+  /** Without a folder the user is asked. */
+  destDir?: string;
+  /** What the user was told before the start; never empty. */
+  geomPreflight?: BatchGeomIssue[];
+  recipe?: BatchGradeRecipe;
+}
+
+/** The open photo's colour layers. */
+export interface BatchGradeRecipe {
+  autoColorApplied: boolean;
+  manualDelta?: ManualDelta;
+  aiAesthetic?: AiAesthetic | null;
+}
+
+/** Sent after each photo. */
+export interface BatchExportProgress {
+  jobId: string;
+  /** This photo included. */
+  completed: number;
+  total: number;
+  status: 'success' | 'error';
+  sourcePath: string;
+}
+
+export type BatchExportItemResult =
+  | {
+      sourcePath: string;
+      status: 'success';
+      /** The file with the watermark, when there is one. */
+      destPath: string;
+      /** One text for each effect that could not be applied. */
+      warnings?: string[];
+    }
+  | { sourcePath: string; status: 'error'; error: string };
+
+export interface BatchExportSummary {
+  destDir: string;
+  /** Every photo asked for, also after a cancel. */
+  total: number;
+  succeeded: number;
+  failed: number;
+  /** Written photos with a warning. */
+  warned: number;
+  cancelled: boolean;
+  /** The photos that were started, in request order. */
+  results: BatchExportItemResult[];
+}
+
+/** What a photo's saved edit tells the batch. */
+export interface BatchPhotoEdit {
+  params: ProcessParams;
+  geometry: EditGeometry;
+  autoColorApplied: boolean;
+  manualDelta?: ManualDelta;
+}
+
+/** The open photo's edit, for "sameParams". */
+export interface BatchSharedGrade {
+  params: ProcessParams;
+  geometry: EditGeometry;
+  recipe: BatchGradeRecipe | null;
+}
+
+export interface BatchPhotoGradePlan {
+  /** Null: the source as it is. */
+  params: ProcessParams | null;
+  /** Null: neither turned nor cropped. */
+  geometry: EditGeometry | null;
+  /** When set, colour is rebuilt from the photo's own AI layer and this. */
+  manualDelta: ManualDelta | null;
+}
+
+/** A photo on which face reshape or body slimming would do nothing. */
+export interface BatchGeomIssue {
+  photoId: string;
+  code: Extract<ProcessingFailureReason, 'MISSING_FACE_GEOM' | 'MISSING_BODY_POSE'>;
+  reason: ProcessingFailureReason;
+}
+
+export interface BatchGeomPreflightSummary {
+  issues: BatchGeomIssue[];
+  /** For the user: at most one for faces and one for poses. */
+  messages: string[];
+  missingFaceCount: number;
+  missingPoseCount: number;
+}

@@ -1,0 +1,36 @@
+import type { BodyPoseGeom } from '../body-pose';
+import type { FaceGeom, NormRect } from '../face-geom';
+import type { PersistedFaceGeom } from '../persisted-geom';
+import type { PortraitGeometryBinding } from '../portrait-geometry-protocol';
+import type { FaceReshapePersonGroup } from '../process-params';
+import type { ProcessingFailureReason } from '../processing-failure';
+import { optional, request } from './entry';
+
+type SkinRetouchAvailability = { available: true } | { available: false; reason: ProcessingFailureReason };
+
+/** Without a session id a request means the photo that is open when it arrives. */
+export const editorPortrait = {
+  setSkinAlpha: request<void>()(
+    (data: Float32Array, width: number, height: number, previewSessionId?: string) => [
+      data,
+      width,
+      height,
+      previewSessionId,
+    ],
+  ),
+  setFaceGeoms: request<void>()(
+    (faces: (FaceGeom | PersistedFaceGeom)[], binding?: PortraitGeometryBinding) => [faces, binding],
+  ),
+  setBodyPose: request<void>()((pose: BodyPoseGeom | null, previewSessionId?: string) => [
+    pose,
+    previewSessionId,
+  ]),
+  detectFaceBoxes: optional(request<NormRect[]>()((previewSessionId?: string) => [previewSessionId])),
+  /** By face index, as decimal text. */
+  classifyFaceGroups: optional(
+    request<Record<string, FaceReshapePersonGroup>>()((previewSessionId?: string) => [previewSessionId]),
+  ),
+  prefetchHairMatte: request<void>()((previewSessionId?: string) => [previewSessionId]),
+  prefetchSkyMatte: request<void>()((previewSessionId?: string) => [previewSessionId]),
+  skinRetouchAvailability: optional(request<SkinRetouchAvailability>()(() => [])),
+};

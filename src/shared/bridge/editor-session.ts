@@ -1,0 +1,69 @@
+import type { AiHealth } from '../ai-runtime';
+import type { RawDecodeOptions, RawDecodeSource, RawDenoiseMode, RawWbMode } from '../editor-types';
+import type { PersistedPhotoEdit } from '../photo-edit-types';
+import type { RenderRequest } from '../portrait-geometry-protocol';
+import type { PreviewFrame, PreviewOpenResult, ReleasedPreviewCaches } from '../preview-session-types';
+import type { ProcessParams } from '../process-params';
+import { optional, request } from './entry';
+
+export const editorSession = {
+  defaultParams: request<ProcessParams>()(() => []),
+  openPreview: request<PreviewOpenResult>()(
+    (sourcePath: string, longEdge?: number, options?: RawDecodeOptions) => [sourcePath, longEdge, options],
+  ),
+  prefetchDecodedPreview: optional(
+    request<'decoded' | 'skipped'>()((sourcePath: string, longEdge: number, options?: RawDecodeOptions) => [
+      sourcePath,
+      longEdge,
+      options,
+    ]),
+  ),
+
+  // These five decode the open photo again. The session id names that photo: any of its sessions will do.
+  setRawDecodeSource: request<PreviewOpenResult>()(
+    (source: RawDecodeSource, longEdge: number, previewSessionId?: string) => [
+      source,
+      longEdge,
+      previewSessionId,
+    ],
+  ),
+  setRawWbMode: request<PreviewOpenResult>()(
+    (mode: RawWbMode, longEdge: number, previewSessionId?: string) => [mode, longEdge, previewSessionId],
+  ),
+  setRawWbSliders: request<PreviewOpenResult>()(
+    (temperature: number, tint: number, longEdge: number, previewSessionId?: string) => [
+      temperature,
+      tint,
+      longEdge,
+      previewSessionId,
+    ],
+  ),
+  setRawLensCorrect: request<PreviewOpenResult>()(
+    (enabled: boolean, longEdge: number, previewSessionId?: string) => [enabled, longEdge, previewSessionId],
+  ),
+  setRawDenoiseMode: request<PreviewOpenResult>()(
+    (mode: RawDenoiseMode, longEdge: number, previewSessionId?: string) => [mode, longEdge, previewSessionId],
+  ),
+
+  renderPreview: request<PreviewFrame>()((params: ProcessParams, renderRequest?: RenderRequest) => [
+    params,
+    renderRequest,
+  ]),
+  renderOriginalPreview: request<PreviewFrame>()(() => []),
+  releaseHighResPreviewCaches: optional(request<ReleasedPreviewCaches>()(() => [])),
+
+  /** Null when the photo has no edit; an edit that can't be read is a failure instead. */
+  readPhotoEdit: request<PersistedPhotoEdit | null>()((photoId: string, sourcePath?: string) => [
+    photoId,
+    sourcePath,
+  ]),
+  writePhotoEdit: request<void>()((photoId: string, edit: PersistedPhotoEdit) => [photoId, edit]),
+  deletePhotoEdit: optional(request<void>()((photoId: string) => [photoId])),
+  clearPhotoSoftwareCache: optional(
+    request<void>()((photoId: string, sourcePath?: string) => [photoId, sourcePath]),
+  ),
+
+  aiHealth: optional(request<AiHealth>()(() => [])),
+  repairAiRuntime: optional(request<{ message: string }>()(() => [])),
+  openAiLogs: optional(request<void>()(() => [])),
+};

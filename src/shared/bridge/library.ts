@@ -1,0 +1,15 @@
+import type { LibraryPhoto, ScanResult } from '../library-types';
+import { local, request } from './entry';
+
+export const library = {
+  /** Null after a cancelled dialog. */
+  openFolder: request<string | null>()(() => []),
+  scanFolder: request<ScanResult>()((folderPath: string) => [folderPath]),
+  openPhotos: request<LibraryPhoto[] | null>()(() => []),
+  resolvePaths: request<LibraryPhoto[]>()((paths: string[]) => [paths]),
+  projectRootFromDrop: request<string | null>()((paths: string[]) => [paths]),
+  /** Null for a project without an index. */
+  readPhotoIndex: request<LibraryPhoto[] | null>()((projectId: string) => [projectId]),
+  writePhotoIndex: request<void>()((projectId: string, photos: LibraryPhoto[]) => [projectId, photos]),
+  getPathForFile: local<(file: object) => string>(),
+};

@@ -1,0 +1,2 @@
+/** Read from this file's text as well: keep the form. */
+export const APP_BUILD_NUMBER = 35;

@@ -1,0 +1,37 @@
+import type { ColorGradeSafetyProfile } from './auto-color-types';
+import type { AffineMap } from './displayed-frame';
+import type { AiAesthetic } from './layered-color-grade';
+import type { MattePlane } from './matte-types';
+
+/** Where a buffer lies in the frame on show: vignette, lens distortion and gradients depend on it. */
+export interface FramePlacement {
+  frameWidth: number;
+  frameHeight: number;
+  /** From the buffer's pixels to the frame's. */
+  toFrame: AffineMap;
+}
+
+export interface ColorGradeOptions {
+  safetyProfile?: ColorGradeSafetyProfile;
+  aiAesthetic?: AiAesthetic | null;
+  /** Keeps a style look off people. */
+  personMask?: MattePlane;
+  /** Without it the buffer is the frame on show. */
+  placement?: FramePlacement;
+}
+
+/** Times in ms of the colour stage's passes; 0 for one that did not run. */
+export interface ColorGradeMetrics {
+  processSrgbMs: number;
+  cleanPassMs: number;
+  postCapsMs: number;
+  brightAvoidMs: number;
+  styleLutPersonMs: number;
+  /** Conversions of the whole frame between float and 8 bits. */
+  jsFloatByteRoundtrips: number;
+  nativeBufferCopies: number;
+}
+
+export interface ColorGradeResult extends ColorGradeMetrics {
+  rgb: Float32Array;
+}

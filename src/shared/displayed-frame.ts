@@ -1,0 +1,161 @@
+import { rotatedDimensions, type CropRect, type EditGeometry } from './editor-types';
+
+/**
+ * How the decoded picture becomes the frame on show: quarter turn, straightening, crop, in that order.
+ * Canvas, render requests, inspect tiles and export all take it from here, so that the file matches the screen.
+ *
+ * Coordinates are distances from the top-left corner, not pixel numbers: pixel (i, j) covers i to i + 1 by
+ * j to j + 1 and has its centre at (i + 0.5, j + 0.5). Code that reads or writes single pixels maps their
+ * centres; between two sizes of the same picture there is then nothing but a scale.
+ */
+
+export interface Point {
+  x: number;
+  y: number;
+}
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+export interface Rect extends Point, Size {}
+
+/** Sends (x, y) to (a·x + c·y + e, b·x + d·y + f): the record that a 2D canvas's `setTransform` takes. */
+export interface AffineMap {
+  a: number;
+  b: number;
+  c: number;
+  d: number;
+  e: number;
+  f: number;
+}
+
+/** As the size of a picture or a frame, it stands for fractions 0..1 of it. */
+export const UNIT: Readonly<Size> = { width: 1, height: 1 };
+
+/** Width and height are whole pixels, the same that an export of the picture has. */
+export interface DisplayedFrame extends Size {
+  /** Size of the picture before turn and crop. */
+  picture: Size;
+  /** From the picture's pixels to the frame's. */
+  fromPicture: AffineMap;
+}
+
+/** The geometry's crop counts as it stands: pass null for one that is not committed. */
+export function displayedFrame(
+  picture: Size,
+  { rotation, straightenDeg = 0, crop }: EditGeometry,
+): DisplayedFrame {
+  const { width, height } = picture;
+  const box = rotatedDimensions(width, height, rotation, straightenDeg);
+  const cut = croppedPixelRect(box.width, box.height, crop);
+
+  // A quarter turn's sine and cosine are whole numbers, so that it moves pixels exactly onto pixels.
+  const turnCos = rotation === 0 ? 1 : rotation === 180 ? -1 : 0;
+  const turnSin = rotation === 90 ? 1 : rotation === 270 ? -1 : 0;
+  const angle = (straightenDeg * Math.PI) / 180;
+  const cos = turnCos * Math.cos(angle) - turnSin * Math.sin(angle);
+  const sin = turnSin * Math.cos(angle) + turnCos * Math.sin(angle);
+
+  return {
+    width: cut.width,
+    height: cut.height,
+    picture: { width, height },
+    fromPicture: {
+      a: cos,
+      b: sin,
+      c: -sin,
+      d: cos,
+      // The picture's centre comes to the centre of the box.
+      e: box.width / 2 - cut.x - (cos * width - sin * height) / 2,
+      f: box.height / 2 - cut.y - (sin * width + cos * height) / 2,
+    },
+  };
+}
+
+/** The crop in whole pixels of the turned and straightened frame: inside it, and never empty. */
+export function croppedPixelRect(frameWidth: number, frameHeight: number, crop: CropRect | null): Rect {
+  if (!crop) return { x: 0, y: 0, width: frameWidth, height: frameHeight };
+  const x = clamp(Math.round(crop.x * frameWidth), 0, frameWidth - 1);
+  const y = clamp(Math.round(crop.y * frameHeight), 0, frameHeight - 1);
+  return {
+    x,
+    y,
+    width: clamp(Math.round(crop.width * frameWidth), 1, frameWidth - x),
+    height: clamp(Math.round(crop.height * frameHeight), 1, frameHeight - y),
+  };
+}
+
+/**
+ * The same way between other sizes: from a drag frame, a mask or fractions (`UNIT`) of the whole picture, to
+ * the frame as a canvas or a box on screen shows it, or to its fractions.
+ */
+export function pictureToFrame(
+  frame: DisplayedFrame,
+  picture: Size = frame.picture,
+  shown: Size = frame,
+): AffineMap {
+  return compose(scaling(picture, frame.picture), frame.fromPicture, scaling(frame, shown));
+}
+
+export function scaling(from: Size, to: Size): AffineMap {
+  return { a: to.width / from.width, b: 0, c: 0, d: to.height / from.height, e: 0, f: 0 };
+}
+
+/** From a tile's pixels to those of the frame in which its corner lies at (x, y). */
+export function translation(x: number, y: number): AffineMap {
+  return { a: 1, b: 0, c: 0, d: 1, e: x, f: y };
+}
+
+/** One map for all, applied in the order given. */
+export function compose(...maps: AffineMap[]): AffineMap {
+  return maps.reduce((first, next) => ({
+    a: next.a * first.a + next.c * first.b,
+    b: next.b * first.a + next.d * first.b,
+    c: next.a * first.c + next.c * first.d,
+    d: next.b * first.c + next.d * first.d,
+    e: next.a * first.e + next.c * first.f + next.e,
+    f: next.b * first.e + next.d * first.f + next.f,
+  }));
+}
+
+export function invert({ a, b, c, d, e, f }: AffineMap): AffineMap {
+  const area = a * d - b * c;
+  return {
+    a: d / area,
+    b: -b / area,
+    c: -c / area,
+    d: a / area,
+    e: (c * f - d * e) / area,
+    f: (b * e - a * f) / area,
+  };
+}
+
+export function mapPoint({ a, b, c, d, e, f }: AffineMap, { x, y }: Point): Point {
+  return { x: a * x + c * y + e, y: b * x + d * y + f };
+}
+
+/** The upright box around the mapped rectangle. */
+export function mapRect(map: AffineMap, { x, y, width, height }: Rect): Rect {
+  const centre = mapPoint(map, { x: x + width / 2, y: y + height / 2 });
+  const across = Math.abs(map.a) * width + Math.abs(map.c) * height;
+  const down = Math.abs(map.b) * width + Math.abs(map.d) * height;
+  return { x: centre.x - across / 2, y: centre.y - down / 2, width: across, height: down };
+}
+
+/** The whole pixels that a rectangle touches, cut at the picture's edges but never none. */
+export function touchedPixels({ x, y, width, height }: Rect, picture: Size): Rect {
+  const left = clamp(Math.floor(x), 0, picture.width - 1);
+  const top = clamp(Math.floor(y), 0, picture.height - 1);
+  return {
+    x: left,
+    y: top,
+    width: clamp(Math.ceil(x + width), left + 1, picture.width) - left,
+    height: clamp(Math.ceil(y + height), top + 1, picture.height) - top,
+  };
+}
+
+function clamp(value: number, low: number, high: number): number {
+  return Math.max(low, Math.min(high, value));
+}

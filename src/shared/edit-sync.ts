@@ -1,0 +1,98 @@
+import {
+  BODY_SLIM_DEFAULTS,
+  CLOTHING_BEAUTIFY_DEFAULTS,
+  FACE_RESHAPE_DEFAULTS,
+  FACE_RESHAPE_SCOPE_DEFAULTS,
+  IMAGE_BEAUTIFY_DEFAULTS,
+  type ProcessParams,
+} from './process-params';
+import { ADDITIVE_SCALAR_KEYS, HSL_BAND_KEYS } from './layered-color-grade';
+
+/** What can be copied from photo to photo, each by itself; in the order shown. */
+export const EDIT_SYNC_CATEGORIES = [
+  {
+    id: 'color',
+    label: '色彩调节',
+    hint: '影调、白平衡、HSL、曲线、分离色调、风格 LUT、锐化降噪、局部调色',
+  },
+  { id: 'portrait', label: '人像美化', hint: '美白磨皮修瑕、美型、瘦身' },
+  { id: 'image', label: '图像美化', hint: '背景清理、换背景、换天空' },
+  { id: 'clothing', label: '衣物美化', hint: '祛细/粗褶皱与作用范围' },
+  { id: 'geometry', label: '裁剪旋转', hint: '旋转角度与裁剪框' },
+] as const;
+
+export type EditSyncCategory = (typeof EDIT_SYNC_CATEGORIES)[number]['id'];
+/** The categories that copy parameters; the geometry is a record of its own. */
+export type ParamSyncCategory = Exclude<EditSyncCategory, 'geometry'>;
+
+export const DEFAULT_EDIT_SYNC_CATEGORIES: readonly ParamSyncCategory[] = [
+  'color',
+  'portrait',
+  'image',
+  'clothing',
+];
+
+type ParamKey = keyof ProcessParams;
+const keysOf = <Section extends object>(defaults: Section) => Object.keys(defaults) as (keyof Section)[];
+
+export const COLOR_SYNC_PARAM_KEYS: readonly ParamKey[] = [
+  'exposure',
+  'highlights',
+  'shadows',
+  'whites',
+  'blacks',
+  'contrast',
+  'saturation',
+  'vibrance',
+  'temperature',
+  'tint',
+  'texture',
+  'clarity',
+  'dehaze',
+  'hslSaturation',
+  'hslLightness',
+  'hslBandHue',
+  'hslBandSaturation',
+  'hslBandLightness',
+  'hslEngine',
+  'toneCurves',
+  'splitShadowHue',
+  'splitShadowSat',
+  'splitHighlightHue',
+  'splitHighlightSat',
+  'splitBalance',
+  'globalHue',
+  'midtones',
+  'sharpen',
+  'denoise',
+  'vignette',
+  'lensDistortion',
+  'styleLutPath',
+  'styleLutIntensity',
+  'localAdjustments',
+];
+
+export const PORTRAIT_SYNC_PARAM_KEYS: readonly ParamKey[] = [
+  'skinWhitenStrength',
+  'skinRosyStrength',
+  'skinRetouchStrength',
+  'deoilStrength',
+  'darkCircleStrength',
+  'neckSmoothStrength',
+  ...keysOf(FACE_RESHAPE_DEFAULTS),
+  ...keysOf(FACE_RESHAPE_SCOPE_DEFAULTS),
+  ...keysOf(BODY_SLIM_DEFAULTS),
+];
+
+export const IMAGE_SYNC_PARAM_KEYS: readonly ParamKey[] = keysOf(IMAGE_BEAUTIFY_DEFAULTS);
+export const CLOTHING_SYNC_PARAM_KEYS: readonly ParamKey[] = keysOf(CLOTHING_BEAUTIFY_DEFAULTS);
+
+export const LAYERED_COLOR_PARAM_KEYS: ReadonlySet<ParamKey> = new Set([
+  ...ADDITIVE_SCALAR_KEYS,
+  ...HSL_BAND_KEYS,
+]);
+
+/** Copied as numbers; the other colour keys are worked out again from each photo's own layers. */
+export const COLOR_ABSOLUTE_SYNC_PARAM_KEYS: readonly ParamKey[] = COLOR_SYNC_PARAM_KEYS.filter(
+  (key) => !LAYERED_COLOR_PARAM_KEYS.has(key),
+);

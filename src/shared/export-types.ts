@@ -1,0 +1,55 @@
+import type { EditGeometry } from './editor-types';
+import type { ExportWatermark } from './export-watermark';
+import type { ProcessParams } from './process-params';
+
+/** In the dialogs' order, the first being their default. */
+export const EXPORT_FORMAT_OPTIONS = [
+  { id: 'jpeg', label: 'JPEG', extension: 'jpg', supportsQuality: true },
+  { id: 'png', label: 'PNG', extension: 'png', supportsQuality: false },
+  { id: 'tiff', label: 'TIFF', extension: 'tiff', supportsQuality: true },
+  { id: 'webp', label: 'WebP', extension: 'webp', supportsQuality: true },
+] as const;
+export type ExportImageFormat = (typeof EXPORT_FORMAT_OPTIONS)[number]['id'];
+
+/** The export of the photo that is open in the editor. */
+export interface ExportImageRequest {
+  params: ProcessParams;
+  geometry: EditGeometry;
+  format: ExportImageFormat;
+  /** 1..100; formats without a quality ignore it. */
+  quality: number;
+  watermark?: ExportWatermark;
+  /** With a watermark only: a second file without it. */
+  alsoExportClean: boolean;
+  /** Without a folder the user is asked. */
+  destDir?: string;
+  suggestedFileName: string;
+  /** Names the photo meant, whichever is open when the request arrives. */
+  previewSessionId?: string;
+}
+
+export interface ExportProgressEvent {
+  /** "started" once it is known where the file goes. */
+  phase: 'started' | 'progress';
+  /** 0..1, never falling. */
+  ratio?: number;
+  message?: string;
+  /** With the last event: one text for each effect that could not be applied. */
+  warnings?: string[];
+}
+
+/** One row of the export list. */
+export interface ExportHistoryJob {
+  /** Begins with "batch-" or "single-". */
+  id: string;
+  name: string;
+  total: number;
+  succeeded: number;
+  failed: number;
+  status: 'running' | 'done' | 'cancelled' | 'error';
+  /** Null until known. */
+  destDir: string | null;
+  /** In ms since the epoch, as is the end. */
+  createdAt: number;
+  finishedAt: number | null;
+}

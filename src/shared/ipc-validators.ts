@@ -1,0 +1,47 @@
+import { GRADE_SCHEMA_VERSION } from './layered-color-grade';
+import type { PersistedPhotoEdit } from './photo-edit-types';
+import type { PreviewPass, PreviewSettleReason, RenderRequest } from './portrait-geometry-protocol';
+
+/** Whether the main process takes a payload as it arrived from the page. */
+export type Validation<Payload> = { ok: true; value: Payload } | { ok: false; reason: string };
+
+const PREVIEW_PASSES: readonly unknown[] = ['drag', 'settle', 'refine'] satisfies PreviewPass[];
+const SETTLE_REASONS: readonly unknown[] = [
+  'pointer',
+  'keyboard',
+  'fallback',
+] satisfies PreviewSettleReason[];
+
+/** Edit files are named after the id: letters, digits, "-" and "_" never lead out of their folder. */
+export function validatePhotoId(photoId: unknown): Validation<string> {
+  if (typeof photoId !== 'string' || !/^[\w-]+$/.test(photoId)) return refuse('photo id');
+  return { ok: true, value: photoId };
+}
+
+/** The shape alone: what is inside a record is read leniently later. */
+export function validatePersistedPhotoEdit(edit: unknown): Validation<PersistedPhotoEdit> {
+  if (!isRecord(edit)) return refuse('edit');
+  if (!isRecord(edit.params)) return refuse('params');
+  if (!isRecord(edit.geometry)) return refuse('geometry');
+  if (edit.gradeSchemaVersion !== GRADE_SCHEMA_VERSION) return refuse('gradeSchemaVersion');
+  if (edit.manualDelta !== undefined && !isRecord(edit.manualDelta)) return refuse('manualDelta');
+  return { ok: true, value: edit as unknown as PersistedPhotoEdit };
+}
+
+export function validateRenderPreviewRequest(request: unknown): Validation<RenderRequest> {
+  if (!isRecord(request)) return refuse('render request');
+  const { geometry, previewPass, settleReason, deferHeavyMattes, displayGeometry } = request;
+  if (!isText(request.renderRequestId)) return refuse('renderRequestId');
+  if (!isText(request.paramsRevision)) return refuse('paramsRevision');
+  if (!isRecord(geometry) || !isText(geometry.previewSessionId)) return refuse('geometry');
+  if (previewPass !== undefined && !PREVIEW_PASSES.includes(previewPass)) return refuse('previewPass');
+  if (settleReason !== undefined && !SETTLE_REASONS.includes(settleReason)) return refuse('settleReason');
+  if (deferHeavyMattes !== undefined && deferHeavyMattes !== true) return refuse('deferHeavyMattes');
+  if (displayGeometry !== undefined && !isRecord(displayGeometry)) return refuse('displayGeometry');
+  return { ok: true, value: request as unknown as RenderRequest };
+}
+
+const refuse = (what: string) => ({ ok: false as const, reason: `unusable ${what}` });
+const isText = (value: unknown) => typeof value === 'string' && value !== '';
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);

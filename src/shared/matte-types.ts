@@ -1,0 +1,31 @@
+import type { RawDecodeOptions } from './editor-types';
+
+/** A soft mask over a whole frame: values 0..1, row by row, in a size of its own. */
+export interface MattePlane {
+  data: Float32Array;
+  width: number;
+  height: number;
+}
+
+/** How much each cell shows skin. Without data and size: no person was found. */
+export type SkinAlphaGridLike = MattePlane;
+
+/** Garments of one frame, as planes of one size. */
+export interface ClothingMatte {
+  clothing: Float32Array;
+  upper: Float32Array;
+  lower: Float32Array;
+  width: number;
+  height: number;
+  /** The parsing model, or the person without the skin. */
+  source: 'schp' | 'person-skin-fallback';
+}
+
+/** Which decode a matte belongs to. Its size is no part of the key: every size shares one matte. */
+export interface MatteCacheKeyInput extends Required<RawDecodeOptions> {
+  sourcePath: string;
+  width: number;
+  height: number;
+  /** The file's modification time in ms, ":", its size in bytes. */
+  fileTag: string;
+}

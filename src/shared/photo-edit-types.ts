@@ -1,0 +1,57 @@
+import type { BodyPoseGeom } from './body-pose';
+import type { EditGeometry, RawDecodeSource, RawDenoiseMode, RawWbMode } from './editor-types';
+import type { FaceGeom } from './face-geom';
+import type { AiAesthetic, GRADE_SCHEMA_VERSION, GradeSnapshot, ManualDelta } from './layered-color-grade';
+import type { PersistedBodyPose, PersistedFaceGeom } from './persisted-geom';
+import type { ProcessParams } from './process-params';
+import type { ReshapeEngineBinding } from './reshape-engine';
+
+/** How a RAW photo is decoded; absent for every other one. */
+export interface PhotoRawChoices {
+  rawSource?: RawDecodeSource;
+  rawWbMode?: RawWbMode;
+  lensCorrect?: boolean;
+  rawDenoiseMode?: RawDenoiseMode;
+}
+
+interface PhotoEditBase extends PhotoRawChoices {
+  /** The layered colour keys hold the sum of both layers. */
+  params: ProcessParams;
+  geometry: EditGeometry;
+  autoColorApplied: boolean;
+  /** The crop has been confirmed. */
+  cropCommitted: boolean;
+  /** The photo was given AI colour as something still to be run on it. */
+  pendingAutoColorReplay?: boolean;
+  manualDelta?: ManualDelta;
+  aiAesthetic?: AiAesthetic | null;
+  reshapeEngine?: ReshapeEngineBinding;
+}
+
+/** One photo's edit as the editor remembers it. */
+export interface PhotoEditSnapshot extends PhotoEditBase {
+  /** Oldest first. */
+  undoHistory?: GradeSnapshot[];
+  faceGeoms?: FaceGeom[] | null;
+  bodyPose?: BodyPoseGeom | null;
+}
+
+/** One photo's edit file. */
+export interface PersistedPhotoEdit extends PhotoEditBase {
+  gradeSchemaVersion: typeof GRADE_SCHEMA_VERSION;
+  /** The newest steps, oldest first. */
+  undoHistoryV2?: GradeSnapshot[];
+  /** The same steps' parameters alone; read where the list above is missing. */
+  undoHistory?: ProcessParams[];
+  faceGeoms?: PersistedFaceGeom[];
+  bodyPose?: PersistedBodyPose;
+  /** When the record was made, in ms. */
+  updatedAt: number;
+}
+
+/** What copy, sync and paste carry. */
+export interface EditSyncSnapshot
+  extends
+    Required<Pick<PhotoEditBase, 'params' | 'geometry' | 'autoColorApplied' | 'cropCommitted'>>,
+    Required<Pick<PhotoEditBase, 'manualDelta' | 'aiAesthetic'>>,
+    PhotoRawChoices {}

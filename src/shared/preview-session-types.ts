@@ -1,0 +1,47 @@
+import type { RawSourceMeta } from './decode-types';
+import type { PreviewPass } from './portrait-geometry-protocol';
+
+/** A photo's new session; opening the same photo again makes another one. */
+export interface PreviewOpenResult {
+  /** The decoded preview, upright and never enlarged. */
+  width: number;
+  height: number;
+  /** The file at full resolution, upright; the preview's size when the file doesn't tell. */
+  sourceWidth: number;
+  sourceHeight: number;
+  sourceLongEdge: number;
+  previewSessionId: string;
+  /** Null for every file that is not RAW. */
+  raw: RawSourceMeta | null;
+}
+
+/** One rendered frame: the whole photo as decoded, without the edit's turn and crop. */
+export interface PreviewFrame {
+  width: number;
+  height: number;
+  /** RGBA in sRGB, opaque, top row first. */
+  pixels: Uint8ClampedArray<ArrayBuffer>;
+  /** The next three are the request's own; a render without a request has none. */
+  renderRequestId?: string;
+  paramsRevision?: string;
+  previewPass?: PreviewPass;
+  previewSessionId?: string;
+  /** For the user, such as about a sky that could not be replaced. */
+  previewWarning?: string;
+  /** The unedited preview alone names the photo it shows. */
+  sourcePath?: string;
+}
+
+/** What an error of overtaken work contains; such an error is none for the user. */
+export const OVERTAKEN_MARKERS = [
+  'STALE_OPEN_REQUEST',
+  'STALE_RENDER_REQUEST',
+  'SESSION_MISMATCH',
+  'active session changed while rendering',
+] as const;
+
+export interface ReleasedPreviewCaches {
+  released: boolean;
+  cacheBytesBefore: number;
+  cacheBytesAfter: number;
+}
