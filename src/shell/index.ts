@@ -2,7 +2,6 @@ import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { withinTime } from './closing';
 import { systemDesktop, type Desktop } from './desktop';
-import { reportFailure } from './failure';
 import { findFolders } from './folders';
 import type { DesktopShell, GraphicsDevice, ShellOptions } from './port';
 import { createSchemes } from './schemes';
@@ -28,13 +27,21 @@ export async function openDesktopShell({ name, title }: ShellOptions): Promise<D
   });
   if (!instance) process.exit(0);
 
+  async function runExitWork() {
+    for (const work of exitWork.reverse()) {
+      try {
+        await work();
+      } catch (error) {
+        console.error('[shell] work at the end failed:', error);
+      }
+    }
+  }
+
   /** Every road out of the application. */
   function end({ restart = false, status = 0 } = {}): Promise<never> {
     ending ??= (async () => {
       await window?.close();
-      for (const work of exitWork.reverse()) {
-        await withinTime((async () => work())(), exitTimeoutMs, 'work at the end failed');
-      }
+      await withinTime(runExitWork(), exitTimeoutMs, 'work at the end takes too long');
       instance?.close();
       if (restart) startAgain();
       return process.exit(status);
@@ -47,7 +54,10 @@ export async function openDesktopShell({ name, title }: ShellOptions): Promise<D
   if (isDrivenByTest) process.on('disconnect', () => void end());
 
   async function fail(error: unknown): Promise<never> {
-    await reportFailure(title, error);
+    if (ending) return ending;
+    console.error('[shell] the window could not be opened:', error);
+    const text = error instanceof Error ? error.message : String(error);
+    await desktop.dialogs.message({ title, text, kind: 'error' }).catch(() => {});
     return end({ status: 1 });
   }
 
@@ -92,5 +102,5 @@ export async function openDesktopShell({ name, title }: ShellOptions): Promise<D
 
 function startAgain() {
   const [program, ...args] = [process.execPath, ...process.execArgv, ...process.argv.slice(1)];
-  spawn(program, args, { stdio: 'inherit', detached: true }).unref();
+  spawn(program, args, { stdio: 'inherit', detached: true, windowsHide: true }).unref();
 }

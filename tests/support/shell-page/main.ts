@@ -31,7 +31,6 @@ shell.serveScheme('pellux-asset', async ({ url }) => {
 });
 
 const window = await shell.openWindow({
-  title: 'Shell test',
   page: join(folder, 'index.html'),
   preload: join(folder, 'preload.js'),
   width: 1280,
