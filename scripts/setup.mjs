@@ -35,8 +35,22 @@ const systemPackages = [
     'chromium',
     () => Boolean(process.env.PELLUX_BROWSER) || onPath('chromium', 'google-chrome', 'microsoft-edge'),
   ],
+  // The browser's own menus, and the system's dialogs, in Chinese.
+  [
+    'chromium-l10n',
+    () => !existsSync('/usr/lib/chromium') || existsSync('/usr/lib/chromium/locales/zh-CN.pak'),
+  ],
+  ['fonts-wqy-microhei', hasChineseFont],
   ['zenity', () => onPath('zenity', 'kdialog')],
 ];
+
+function hasChineseFont() {
+  const fonts = '/usr/share/fonts';
+  return (
+    existsSync(fonts) &&
+    readdirSync(fonts, { recursive: true }).some((name) => /cjk|wqy|sourcehan/i.test(name))
+  );
+}
 
 /** The folder that holds `include/node` of the running Node. */
 function nodeHeaders() {
