@@ -27,7 +27,6 @@ bridge.serve(editorHandlers());
 shell.serveScheme('pellux-asset', serveAssets(resources));
 
 const window = await shell.openWindow({
-  title: 'Orvane Tavio',
   page: resolvePackagedRenderer(moduleFolder),
   preload: resolvePackagedPreload(moduleFolder),
   width: 1440,

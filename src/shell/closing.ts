@@ -27,3 +27,57 @@ export async function withinTime(work: Promise<unknown>, timeoutMs: number, comp
     .catch((error) => console.error(`[shell] ${complaint}:`, error))
     .finally(() => clearTimeout(timer));
 }
+
+export interface LeavingListeners {
+  /** The user wants the window gone. */
+  onCloseWish(): void;
+  /** The page wanted to go to another address. */
+  openOutside(address: string): void;
+}
+
+/**
+ * The page is never left without a question, and the answer is "stay": its writes come first. The browser
+ * asks the same before the window closes and before a navigation, but tells a navigation's address just
+ * before it asks.
+ */
+export function answerUnloadQuestions(
+  page: DevToolsSession,
+  origin: string,
+  { onCloseWish, openOutside }: LeavingListeners,
+) {
+  const none = { address: '', at: -Infinity };
+  let navigation = none;
+  let reloading = false;
+
+  for (const event of ['Page.frameRequestedNavigation', 'Page.frameStartedNavigating']) {
+    page.on<{ url: string }>(event, ({ url }) => (navigation = { address: url, at: performance.now() }));
+  }
+  for (const event of ['Page.frameNavigated', 'Page.navigatedWithinDocument']) {
+    page.on(event, () => (navigation = none));
+  }
+  page.on<{ type: string }>('Page.javascriptDialogOpening', ({ type }) => {
+    if (type !== 'beforeunload') return;
+    page.tell('Page.handleJavaScriptDialog', { accept: reloading });
+    if (reloading) return;
+    // One that came to nothing long ago is not meant.
+    if (performance.now() - navigation.at > 500) onCloseWish();
+    else if (navigation.address.startsWith(`${origin}/`)) void reload();
+    else openOutside(navigation.address);
+  });
+
+  async function reload() {
+    await letPageFinish(page, 3000);
+    reloading = true;
+    page.tell('Page.reload');
+  }
+
+  page.on('Page.loadEventFired', () => {
+    reloading = false;
+    // The browser asks nothing on behalf of a page that the user has not touched yet.
+    page.tell('Runtime.evaluate', { expression: 'undefined', userGesture: true });
+  });
+  page.on('Inspector.targetCrashed', () => {
+    console.error('[shell] the page crashed and is loaded again');
+    page.tell('Page.reload');
+  });
+}

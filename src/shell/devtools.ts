@@ -12,6 +12,8 @@ export interface DevToolsMessage {
 
 export interface DevToolsSession {
   send<Result = unknown>(method: string, params?: object): Promise<Result>;
+  /** For commands whose answer or failure changes nothing: the browser may be on its way out. */
+  tell(method: string, params?: object): void;
   on<Params>(method: string, listener: (params: Params) => void): void;
 }
 
@@ -53,13 +55,15 @@ export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): Dev
   }
 
   function session(sessionId?: string): DevToolsSession {
+    const send = <Result>(method: string, params: object = {}) =>
+      new Promise<Result>((resolve, reject) => {
+        if (gone) return reject(new Error(`The browser is gone: ${method}`));
+        waiting.set(++lastId, { resolve: resolve as Waiting['resolve'], reject });
+        sendRaw({ id: lastId, sessionId, method, params: params as Record<string, unknown> });
+      });
     return {
-      send: <Result>(method: string, params: object = {}) =>
-        new Promise<Result>((resolve, reject) => {
-          if (gone) return reject(new Error(`The browser is gone: ${method}`));
-          waiting.set(++lastId, { resolve: resolve as Waiting['resolve'], reject });
-          sendRaw({ id: lastId, sessionId, method, params: params as Record<string, unknown> });
-        }),
+      send,
+      tell: (method, params) => void send(method, params).catch(() => {}),
       on(method, listener) {
         const key = `${sessionId ?? ''} ${method}`;
         listeners.set(key, [...(listeners.get(key) ?? []), listener]);

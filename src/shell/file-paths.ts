@@ -23,6 +23,6 @@ export async function resolveFilePaths(page: DevToolsSession, secret: string, id
       ),
     ),
   );
-  void page.send('Runtime.releaseObjectGroup', { objectGroup }).catch(() => {});
+  page.tell('Runtime.releaseObjectGroup', { objectGroup });
   return paths;
 }

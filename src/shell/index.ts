@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { join } from 'node:path';
 import { withinTime } from './closing';
 import { systemDesktop, type Desktop } from './desktop';
 import { findFolders } from './folders';
@@ -26,13 +27,21 @@ export async function openDesktopShell({ name, title }: ShellOptions): Promise<D
   });
   if (!instance) process.exit(0);
 
+  async function runExitWork() {
+    for (const work of exitWork.reverse()) {
+      try {
+        await work();
+      } catch (error) {
+        console.error('[shell] work at the end failed:', error);
+      }
+    }
+  }
+
   /** Every road out of the application. */
   function end({ restart = false, status = 0 } = {}): Promise<never> {
     ending ??= (async () => {
       await window?.close();
-      for (const work of exitWork.reverse()) {
-        await withinTime((async () => work())(), exitTimeoutMs, 'work at the end failed');
-      }
+      await withinTime(runExitWork(), exitTimeoutMs, 'work at the end takes too long');
       instance?.close();
       if (restart) startAgain();
       return process.exit(status);
@@ -45,8 +54,9 @@ export async function openDesktopShell({ name, title }: ShellOptions): Promise<D
   if (isDrivenByTest) process.on('disconnect', () => void end());
 
   async function fail(error: unknown): Promise<never> {
+    if (ending) return ending;
+    console.error('[shell] the window could not be opened:', error);
     const text = error instanceof Error ? error.message : String(error);
-    console.error(`[shell] ${title}:`, error);
     await desktop.dialogs.message({ title, text, kind: 'error' }).catch(() => {});
     return end({ status: 1 });
   }
@@ -62,7 +72,12 @@ export async function openDesktopShell({ name, title }: ShellOptions): Promise<D
     serveScheme: schemes.serve,
     async openWindow(options) {
       try {
-        window = await openBrowserWindow(options, { schemes, openOutside, onCloseWish: () => void end() });
+        window = await openBrowserWindow(options, {
+          schemes,
+          sizeFile: join(folders.data, 'window.json'),
+          openOutside,
+          onCloseWish: () => void end(),
+        });
       } catch (error) {
         return fail(error);
       }
@@ -87,5 +102,5 @@ export async function openDesktopShell({ name, title }: ShellOptions): Promise<D
 
 function startAgain() {
   const [program, ...args] = [process.execPath, ...process.execArgv, ...process.argv.slice(1)];
-  spawn(program, args, { stdio: 'inherit', detached: true }).unref();
+  spawn(program, args, { stdio: 'inherit', detached: true, windowsHide: true }).unref();
 }

@@ -1,5 +1,7 @@
 import { mkdir, open, readFile, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { DevToolsSession } from './devtools';
 import type { PageStorageOptions } from './port';
 
 /** The lasting copy of the page's local storage: the browser's own goes away with its profile. */
@@ -26,10 +28,19 @@ export async function openPageStorage(options: PageStorageOptions): Promise<Page
   const { file, encrypt, decrypt } = options;
   const secretKeys = new Set(options.secretKeys);
   const stored = await readCopy(file);
-  const items = new Map(Object.entries(stored.items));
+  const values = new Map(Object.entries(stored.items));
   const secrets = new Map(Object.entries(stored.secrets));
   let changed = false;
   let writing: Promise<void> | null = null;
+
+  for (const [key, value] of secrets) {
+    try {
+      values.set(key, decrypt(value));
+    } catch (error) {
+      // It stays in the copy: the system's key store may be back at the next start.
+      console.error(`[shell] "${key}" could not be decrypted:`, error);
+    }
+  }
 
   function touch() {
     changed = true;
@@ -39,43 +50,34 @@ export async function openPageStorage(options: PageStorageOptions): Promise<Page
   async function writeChanges() {
     while (changed) {
       changed = false;
+      const items = [...values].filter(([key]) => !secrets.has(key));
       const copy: StoredCopy = { items: Object.fromEntries(items), secrets: Object.fromEntries(secrets) };
       try {
         await replaceFile(file, JSON.stringify(copy));
       } catch (error) {
         console.error('[shell] the page storage could not be written:', error);
       }
-      await new Promise((resolve) => setTimeout(resolve, writePauseMs));
+      await sleep(writePauseMs);
     }
   }
 
   return {
-    entries() {
-      // A value that can't be decrypted today stays in the copy: the system's key store may be back tomorrow.
-      const readable = [...secrets].flatMap(([key, value]): [string, string][] => {
-        try {
-          return [[key, decrypt(value)]];
-        } catch (error) {
-          console.error(`[shell] "${key}" could not be decrypted:`, error);
-          return [];
-        }
-      });
-      return [...items, ...readable];
-    },
+    entries: () => [...values],
     set(key, value) {
-      if (secretKeys.has(key)) {
-        items.delete(key);
-        secrets.set(key, encrypt(value));
-      } else items.set(key, value);
+      // What is put back at the start comes in again.
+      if (values.get(key) === value) return;
+      values.set(key, value);
+      if (secretKeys.has(key)) secrets.set(key, encrypt(value));
+      else secrets.delete(key);
       touch();
     },
     remove(key) {
-      items.delete(key);
+      values.delete(key);
       secrets.delete(key);
       touch();
     },
     clear() {
-      items.clear();
+      values.clear();
       secrets.clear();
       touch();
     },
@@ -83,6 +85,25 @@ export async function openPageStorage(options: PageStorageOptions): Promise<Page
       await writing;
     },
   };
+}
+
+/** The page finds what it stored in earlier runs; this script runs before its own. */
+export function restoringScript(storage: PageStorage): string {
+  return `for (const [key, value] of ${JSON.stringify(storage.entries())}) localStorage.setItem(key, value);`;
+}
+
+export function followStorage(page: DevToolsSession, storage: PageStorage) {
+  interface Change {
+    storageId: { isLocalStorage: boolean };
+    key: string;
+    newValue: string;
+  }
+  const onLocal = (event: string, apply: (change: Change) => void) =>
+    page.on<Change>(`DOMStorage.${event}`, (change) => change.storageId.isLocalStorage && apply(change));
+  onLocal('domStorageItemAdded', ({ key, newValue }) => storage.set(key, newValue));
+  onLocal('domStorageItemUpdated', ({ key, newValue }) => storage.set(key, newValue));
+  onLocal('domStorageItemRemoved', ({ key }) => storage.remove(key));
+  onLocal('domStorageItemsCleared', () => storage.clear());
 }
 
 async function readCopy(file: string): Promise<StoredCopy> {

@@ -7,6 +7,7 @@ export interface DesktopShell {
   readonly dialogs: NativeDialogs;
   /** Serves a URL scheme to the page. Register before the window opens. */
   serveScheme(scheme: string, answer: SchemeHandler): void;
+  /** When it can't open, the user is told why and the process ends. */
   openWindow(options: WindowOptions): Promise<ShellWindow>;
   /** Opens an address or a file with the system's own application for it. */
   openExternal(target: string): Promise<void>;
@@ -38,7 +39,6 @@ export interface ShellFolders {
 }
 
 export interface WindowOptions {
-  title: string;
   /** The built page: the HTML file; everything beside it is served with it. */
   page: string;
   /** The script that runs in the page before the page's own. */

@@ -1,3 +1,4 @@
+import type { DevToolsSession } from './devtools';
 import type { SchemeAnswer, SchemeHandler } from './port';
 
 export interface Schemes {
@@ -27,4 +28,23 @@ export function createSchemes(): Schemes {
       }
     },
   };
+}
+
+/** Images and scripts reach the shell as paused requests. */
+export async function answerPausedRequests(page: DevToolsSession, schemes: Schemes): Promise<void> {
+  page.on<{ requestId: string; request: { url: string } }>(
+    'Fetch.requestPaused',
+    async ({ requestId, request }) => {
+      const { status, headers = {}, body = '' } = await schemes.answer(request.url);
+      const answer = {
+        requestId,
+        responseCode: status,
+        responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
+        body: Buffer.from(body as Uint8Array).toString('base64'),
+      };
+      page.tell('Fetch.fulfillRequest', answer);
+    },
+  );
+  const patterns = schemes.names.map((name) => ({ urlPattern: `${name}*` }));
+  await page.send('Fetch.enable', { patterns });
 }

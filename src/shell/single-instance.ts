@@ -68,6 +68,8 @@ function askRunningInstance(address: string): Promise<InstanceAnswer | null> {
     socket.on('data', (text: string) => (answer += text));
     socket.on('end', () => resolve(answer === 'closing' ? 'closing' : 'raised'));
     socket.on('error', () => resolve(null));
+    // One that hangs still holds the folder.
+    socket.setTimeout(5000, () => resolve('raised'));
   });
 }
 

@@ -14,25 +14,20 @@ export interface LaunchOptions {
   env?: Record<string, string>;
   /** To go on with what an earlier run has kept. */
   dataDir?: string;
-  /** The application starts behind its login page. */
+  /** Past the login page. */
   signedIn?: boolean;
-}
-
-export interface LaunchedApp extends RunningApp {
-  page: Page;
 }
 
 /** What the application asks of the user's desktop, by name; tests put their answers here. */
 export type DesktopAnswers = Record<string, (...args: never[]) => unknown>;
 
-export interface RunningApp {
+export interface StartedApp {
   dataDir: string;
   process: ChildProcess;
-  /**
-   * Sends a command on the shell's own session: trusted input, and measurements of the frame road.
-   * Playwright's session watches the network, which slows that road down.
-   */
+  /** Sends a command on the shell's own session: for trusted input, and to measure in the page. */
   cdp<Result = unknown>(method: string, params?: object): Promise<Result>;
+  /** Drops them as the user would. Modifiers: 1 Alt, 2 Ctrl, 4 Meta, 8 Shift. */
+  dropFiles(paths: string[], place: { x: number; y: number; modifiers?: number }): Promise<void>;
   /** Such as `openFolder: () => '/photos'`. What has no answer here is cancelled, as by the user. */
   desktop: DesktopAnswers;
   /** Closes the application as its user would and answers its status. */
@@ -42,15 +37,19 @@ export interface RunningApp {
   exited: Promise<number | null>;
 }
 
-export async function launchApp(options: LaunchOptions = {}): Promise<LaunchedApp> {
+export interface LaunchedApp extends StartedApp {
+  page: Page;
+}
+
+export async function launchApp(options?: LaunchOptions): Promise<LaunchedApp> {
   const app = await startApp(options);
   const { page, disconnect } = await driveWithPlaywright(app.process);
   void app.exited.then(disconnect);
   return { ...app, page };
 }
 
-/** Without Playwright: whatever watches the page's network slows its frames down. */
-export async function startApp(options: LaunchOptions = {}): Promise<RunningApp> {
+/** Without Playwright, which watches the network and so slows the frames down: to measure them. */
+export async function startApp(options: LaunchOptions = {}): Promise<StartedApp> {
   const { entry = 'out/main/index.js', env } = options;
   const dataDir = options.dataDir ?? (await mkdtemp(join(tmpdir(), 'pellux-test-')));
   if (options.signedIn) await signIn(dataDir);
@@ -87,20 +86,28 @@ export async function startApp(options: LaunchOptions = {}): Promise<RunningApp>
   await Promise.race([ready, early]);
   early.catch(() => {});
 
+  const cdp = <Result>(method: string, params?: object) =>
+    new Promise<Result>((resolve, reject) => {
+      results.set(++lastId, ({ id, result, error }) => {
+        results.delete(id);
+        if (error === undefined) resolve(result as Result);
+        else reject(new Error(`${method}: ${error}`));
+      });
+      tell({ kind: 'command', id: lastId, method, params });
+    });
+
   return {
     dataDir,
     process: child,
     desktop,
     exited,
-    cdp: <Result>(method: string, params?: object) =>
-      new Promise<Result>((resolve, reject) => {
-        results.set(++lastId, ({ id, result, error }) => {
-          results.delete(id);
-          if (error === undefined) resolve(result as Result);
-          else reject(new Error(`${method}: ${error}`));
-        });
-        tell({ kind: 'command', id: lastId, method, params });
-      }),
+    cdp,
+    async dropFiles(files, place) {
+      const data = { items: [], files, dragOperationsMask: 1 };
+      for (const type of ['dragEnter', 'dragOver', 'drop']) {
+        await cdp('Input.dispatchDragEvent', { type, data, ...place });
+      }
+    },
     quit() {
       child.kill('SIGTERM');
       return exited;

@@ -47,7 +47,8 @@ export function connectTransport(connection: BridgeConnection, page: PageEnd): B
     { resolve(value: unknown): void; reject(error: Error): void; channel: string }
   >();
   const subscriptions = new Map<string, Set<{ call(payload: unknown): void }>>();
-  let lastId = 0;
+  // When the page is loaded again, late answers to the one before it must not meet its own numbers.
+  let lastId = Date.now();
 
   connection.onMessage((data) => {
     const message = decodeMessage(data) as Message;

@@ -81,7 +81,16 @@ const zenityDialogs: NativeDialogs = {
       ...filters.map((filter) => `--file-filter=${filter.name} | ${bothCases(filter)}`),
     ]),
   async message({ title, text, kind }) {
-    await ask('zenity', [`--${kind}`, `--title=${title}`, `--text=${text}`, '--no-markup', '--width=420']);
+    // Zenity reads a backslash as the beginning of a special character.
+    const plainText = text.replaceAll('\\', '\\\\');
+    await ask('zenity', [
+      `--${kind}`,
+      `--title=${title}`,
+      `--text=${plainText}`,
+      '--no-markup',
+      '--ok-label=确定',
+      '--width=420',
+    ]);
   },
 };
 

@@ -26,23 +26,27 @@ export function leaveBrowserHabits(mac: boolean, shell: Shell) {
   };
 }
 
-/** With the command key held, the page's text fields need these; the rest belongs to the application. */
+/** With the command key held, these work in the page's text fields; the other keys are the application's. */
 const editingKeys = new Set(['a', 'c', 'v', 'x', 'y', 'z', 'backspace', 'delete', 'insert', 'home', 'end']);
 const systemKeysOnMac = new Set(['h', 'm', 'q']);
+const modifierKeys = new Set(['control', 'shift', 'alt', 'meta']);
+/** Back, forward, home and the browser's menus. */
+const browserKeysWithAlt = new Set(['arrowleft', 'arrowright', 'home', 'd', 'e', 'f']);
 
 /** The page's own handlers still get these keys. */
 export function isBrowserKey(event: KeyboardEvent, mac: boolean): boolean {
   const key = event.key.toLowerCase();
+  if (modifierKeys.has(key) || event.getModifierState('AltGraph')) return false;
   // F11 fills the screen; Alt+F4 closes the window.
   if (/^f\d+$/.test(key)) return key !== 'f11' && !event.altKey;
-  if (event.getModifierState('AltGraph')) return false;
   if (mac ? event.metaKey : event.ctrlKey) {
     if (key.startsWith('arrow') || (mac && systemKeysOnMac.has(key))) return false;
     // With Shift, most of them are the browser's: Ctrl+Shift+Delete clears its data, Ctrl+Shift+C inspects.
     return !editingKeys.has(key) || (event.shiftKey && !['z', 'v', 'home', 'end'].includes(key));
   }
-  // Back, forward and the browser's menus.
-  return event.altKey && !mac && ['arrowleft', 'arrowright', 'home', 'd', 'e', 'f'].includes(key);
+  // The browser's own task manager.
+  if (key === 'escape') return event.shiftKey;
+  return event.altKey && !mac && browserKeysWithAlt.has(key);
 }
 
 function isTextField(event: Event): boolean {

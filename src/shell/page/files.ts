@@ -16,6 +16,8 @@ export function resolvePathsOfFiles(secret: string, shell: Shell) {
   let dragBeganHere = false;
 
   function hold(event: Event, files: File[], raiseAgain: () => void) {
+    // Raised again, or made by the page itself from files it knows.
+    if (files.every((file) => paths.has(file))) return;
     event.stopImmediatePropagation();
     waiting.set(++lastId, { files, raiseAgain });
     shell.wish({ wish: 'paths', id: lastId });
@@ -39,7 +41,7 @@ export function resolvePathsOfFiles(secret: string, shell: Shell) {
     'drop',
     (event) => {
       const files = [...(event.dataTransfer?.files ?? [])];
-      if (!event.isTrusted || dragBeganHere || files.length === 0) return;
+      if (dragBeganHere || files.length === 0) return;
       // Left to itself, the browser would open the file in the window.
       event.preventDefault();
       const [target] = event.composedPath();
@@ -53,7 +55,7 @@ export function resolvePathsOfFiles(secret: string, shell: Shell) {
       type,
       (event) => {
         const [target] = event.composedPath();
-        if (!event.isTrusted || !(target instanceof HTMLInputElement) || !target.files?.length) return;
+        if (!(target instanceof HTMLInputElement) || !target.files?.length) return;
         const { bubbles, composed } = event;
         hold(event, [...target.files], () => target.dispatchEvent(new Event(type, { bubbles, composed })));
       },

@@ -5,9 +5,26 @@ import './popup.css';
 
 export { default as AppIcon } from '../components/AppIcon.vue';
 export { default as UiButton } from './UiButton.vue';
+export { default as UiCheckbox } from './UiCheckbox.vue';
+export { default as UiContextMenu } from './UiContextMenu.vue';
 export { default as UiDialog } from './UiDialog.vue';
+export { default as UiEmptyState } from './UiEmptyState.vue';
+export { default as UiHost } from './UiHost.vue';
+export { default as UiMenu } from './UiMenu.vue';
+export { default as UiNumberField } from './UiNumberField.vue';
+export { default as UiPopover } from './UiPopover.vue';
+export { default as UiProgressBar } from './UiProgressBar.vue';
+export { default as UiSegmented } from './UiSegmented.vue';
 export { default as UiSelect } from './UiSelect.vue';
 export { default as UiSlider } from './UiSlider.vue';
 export { default as UiSpinner } from './UiSpinner.vue';
+export { default as UiSwitch } from './UiSwitch.vue';
+export { default as UiTabs } from './UiTabs.vue';
+export { default as UiTextField } from './UiTextField.vue';
+
+export { askConfirm, type Question } from './confirm';
+export { loadFonts } from './fonts';
 export { setLook, type Look } from './look';
-export { showToast, hideToast, type ToastOptions } from './toast';
+export type { MenuItem } from './menu';
+export { showToast, type ToastOptions } from './toast';
+export { parseTypedNumber } from './typed-number';

@@ -1,0 +1,20 @@
+export interface MenuAction {
+  label: string;
+  icon?: string;
+  /** Shown at the right; the keys themselves are the screen's. */
+  shortcut?: string;
+  /** With a value, the entry shows whether it is in force. */
+  checked?: boolean;
+  danger?: boolean;
+  disabled?: boolean;
+  run: () => void;
+}
+
+export interface Submenu {
+  label: string;
+  icon?: string;
+  disabled?: boolean;
+  items: MenuItem[];
+}
+
+export type MenuItem = MenuAction | Submenu | 'separator';
