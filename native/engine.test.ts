@@ -102,12 +102,18 @@ describe('exposure', () => {
 });
 
 describe('the engine', () => {
-  test('reads a view in place, writes elsewhere, and gives the same on any processor and thread count', async () => {
+  test('reads a view in place, writes only elsewhere, and gives the same on any processor and thread count', async () => {
     const memory = new Float32Array(WIDTH * HEIGHT * 3 + 5);
     const rgb = memory.subarray(5);
     rgb.set(colourful());
     const graded = await processColorGradeBundle(rgb, WIDTH, HEIGHT, { exposure: 0.3 });
     expect(rgb).toEqual(colourful());
+
+    const into = new Float32Array(rgb.length);
+    expect(await processColorGradeBundle(rgb, WIDTH, HEIGHT, { exposure: 0.3 }, { into })).toBe(into);
+    expect(into).toEqual(graded);
+    const inPlace = processColorGradeBundle(rgb, WIDTH, HEIGHT, { exposure: 0.3 }, { into: rgb });
+    await expect(inPlace).rejects.toThrow(TypeError);
 
     const baseline = createRequire(import.meta.url)('./build/Release/pellux_native.node');
     const plain: Float32Array = await baseline.processColorGradeBundle(rgb, WIDTH, HEIGHT, { exposure: 0.3 });

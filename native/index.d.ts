@@ -11,6 +11,11 @@ export function hasLensfun(): boolean;
 export function lensfunDetail(): Promise<string>;
 
 export interface ColorGradeBundleOptions extends Omit<ColorGradeOptions, 'personMask'> {
+  /**
+   * A frame of the same size that nobody needs any more, to be written over and answered. It spares a drag the
+   * fresh memory, which costs more than the grade.
+   */
+  into?: Float32Array;
   /** Ends the work early; the promise then rejects with the signal's reason, by default an `AbortError`. */
   signal?: AbortSignal;
 }

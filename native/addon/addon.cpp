@@ -31,7 +31,7 @@ Napi::Value lensfunDetail(const Napi::CallbackInfo& info) {
                    }});
 }
 
-/** (rgb, width, height, params, placement?, cancelled?) → the graded pixels, or the promise of them. */
+/** (rgb, width, height, params, placement?, into?, cancelled?) → the graded pixels or the promise of them. */
 Napi::Value processColorGradeBundle(const Napi::CallbackInfo& info) {
   const Napi::Env env = info.Env();
   const int width = info[1].ToNumber(), height = info[2].ToNumber();
@@ -43,14 +43,19 @@ Napi::Value processColorGradeBundle(const Napi::CallbackInfo& info) {
   std::vector<Operator> active = setUpGrade(params, placement);
   if (active.empty()) return rgb;
 
-  Napi::Float32Array graded = newPixels(env, rgb.ElementLength());
+  Napi::Float32Array graded =
+      info[5].IsUndefined() ? newPixels(env, rgb.ElementLength()) : readPixels(info[5], width, height);
+  if (graded.ArrayBuffer() == rgb.ArrayBuffer()) {
+    throw Napi::TypeError::New(env, "A frame can't be graded in place");
+  }
+
   Jobs::Request request{gradePasses(std::move(active), rgb.Data(), graded.Data(), width, height),
                         [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
   request.held.push_back(Napi::Persistent<Napi::Object>(graded));
   request.held.push_back(Napi::Persistent<Napi::Object>(rgb));
-  if (info[5].IsTypedArray()) {
-    request.held.push_back(Napi::Persistent(info[5].As<Napi::Object>()));
-    request.cancelled = info[5].As<Napi::Int32Array>().Data();
+  if (info[6].IsTypedArray()) {
+    request.held.push_back(Napi::Persistent(info[6].As<Napi::Object>()));
+    request.cancelled = info[6].As<Napi::Int32Array>().Data();
   }
   return env.GetInstanceData<Jobs>()->start(env, std::move(request));
 }

@@ -24,10 +24,10 @@ Napi::Float32Array newPixels(Napi::Env env, size_t length) {
 
 #ifdef __linux__
   // Writing to fresh memory costs a fault for each of its pages: for a large picture, ten times the grade.
-  constexpr size_t page = 4096, hugePage = 2 << 20;
-  if (size > 2 * hugePage) {
-    const size_t toPage = -reinterpret_cast<uintptr_t>(memory.Data()) % page;
-    madvise(static_cast<char*>(memory.Data()) + toPage, size - toPage, MADV_HUGEPAGE);
+  constexpr uintptr_t page = 4096, hugePage = 2 << 20;
+  if (size > hugePage) {
+    const auto start = reinterpret_cast<uintptr_t>(memory.Data()), wholePages = start & ~(page - 1);
+    madvise(reinterpret_cast<void*>(wholePages), start + size - wholePages, MADV_HUGEPAGE);
   }
 #endif
   return Napi::Float32Array::New(env, length, memory, 0);

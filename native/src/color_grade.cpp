@@ -41,7 +41,7 @@ int rowsPerBlock(int width, int height) {
 }  // namespace
 
 // Operators that look at one pixel at a time share a pass: the picture is read and written once for all of
-// them. One that reads its neighbours needs the rows above and below finished, so it starts a pass of its own.
+// them. One that reads its neighbours needs the rows around it finished, and so starts a pass of its own.
 std::vector<Pass> gradePasses(std::vector<Operator> active, const float* rgb, float* graded, int width,
                               int height) {
   const int rows = rowsPerBlock(width, height);

@@ -21,7 +21,8 @@ struct ProcessParams {
   HueBands hslBandHue{}, hslBandSaturation{}, hslBandLightness{};
   float hslEngine = 1;
   ToneCurves toneCurves;
-  float splitShadowHue = 0, splitShadowSat = 0, splitHighlightHue = 0, splitHighlightSat = 0, splitBalance = 0;
+  float splitShadowHue = 0, splitShadowSat = 0, splitHighlightHue = 0, splitHighlightSat = 0;
+  float splitBalance = 0;
   float texture = 0, clarity = 0, dehaze = 0, sharpen = 0, denoise = 0, vignette = 0, lensDistortion = 0;
   float styleLutIntensity = 0;
 };

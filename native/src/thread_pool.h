@@ -28,7 +28,7 @@ struct Job {
 
 /**
  * All pixel work of the process. Its threads take blocks from the job that has the fewest left, so that the
- * frame under a moving slider overtakes an export. Every eighth block is the oldest job's: none waits forever.
+ * frame under a moving slider overtakes an export. Every eighth block is the oldest job's, so none starves.
  */
 class ThreadPool {
  public:

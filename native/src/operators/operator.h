@@ -8,8 +8,8 @@ namespace pellux {
 
 /**
  * Neighbouring pixels of one row on their way through the grade, in linear light: 1 is white, and an operator
- * may leave values beyond it for a later one to bring back. Short enough to stay in the fastest cache from the
- * first operator to the last.
+ * may leave values beyond it for a later one to bring back. A strip is short enough to stay in the fastest
+ * cache from the first operator to the last.
  */
 struct Strip {
   static constexpr int capacity = 1024;
