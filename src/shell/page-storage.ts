@@ -23,6 +23,7 @@ interface StoredCopy {
 
 /** A slider writes its setting with every move; the disk needs only some of them. */
 const writePauseMs = 100;
+const retryPauseMs = 5000;
 
 export async function openPageStorage(options: PageStorageOptions): Promise<PageStorage> {
   const { file, encrypt, decrypt } = options;
@@ -56,6 +57,8 @@ export async function openPageStorage(options: PageStorageOptions): Promise<Page
         await replaceFile(file, JSON.stringify(copy));
       } catch (error) {
         console.error('[shell] the page storage could not be written:', error);
+        // A full disk may have room again before the page changes anything else.
+        setTimeout(touch, retryPauseMs).unref();
       }
       await sleep(writePauseMs);
     }
