@@ -14,7 +14,11 @@ const locked = () =>
     lock.once('error', () => resolve(false));
     lock.listen(LOCK_PORT, '127.0.0.1', () => resolve(true));
   });
-while (!(await locked())) await new Promise((resolve) => setTimeout(resolve, 500));
+if (!(await locked())) {
+  console.log('Waiting for another measurement to end');
+  do await new Promise((resolve) => setTimeout(resolve, 500));
+  while (!(await locked()));
+}
 
 const { module } = await runnerImport(join(root, 'bench/index.ts'), {
   root,

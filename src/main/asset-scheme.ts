@@ -1,12 +1,6 @@
 import { readFile } from 'node:fs/promises';
-import { extname, join, sep } from 'node:path';
+import { join, sep } from 'node:path';
 import type { SchemeHandler } from '#shell/port';
-
-const contentTypes: Record<string, string> = {
-  '.js': 'text/javascript',
-  '.mjs': 'text/javascript',
-  '.wasm': 'application/wasm',
-};
 
 /** `pellux-asset://mediapipe/...`: the page's vision runtime and its models, and nothing beside them. */
 export function serveAssets(resources: string): SchemeHandler {
@@ -15,8 +9,7 @@ export function serveAssets(resources: string): SchemeHandler {
     const path = assetPath(root, url);
     if (!path) return { status: 403 };
     try {
-      const type = contentTypes[extname(path)] ?? 'application/octet-stream';
-      return { status: 200, headers: { 'content-type': type }, body: await readFile(path) };
+      return { status: 200, body: await readFile(path) };
     } catch {
       return { status: 404 };
     }

@@ -32,7 +32,7 @@ const windowsPrograms = [
 ];
 
 /** `PELLUX_BROWSER` names another program than the one in the usual place. */
-function findBrowser(): string {
+export function findBrowser(): string {
   const { PELLUX_BROWSER } = process.env;
   const program = (PELLUX_BROWSER ? [PELLUX_BROWSER] : usualPlaces()).find(isProgram);
   if (program) return program;

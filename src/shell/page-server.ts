@@ -3,10 +3,11 @@ import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { basename, dirname, extname, join, sep } from 'node:path';
+import { dirname, join, sep } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
+import { contentTypeOf } from './content-types';
 import type { PageWish, ShellReply } from './page/messages';
 import type { ShellConnection } from './port';
 import type { Schemes } from './schemes';
@@ -24,21 +25,6 @@ export interface PageServer {
   reply(reply: ShellReply): void;
   close(): void;
 }
-
-const contentTypes: Record<string, string> = {
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.mjs': 'text/javascript; charset=utf-8',
-  '.css': 'text/css; charset=utf-8',
-  '.json': 'application/json; charset=utf-8',
-  '.wasm': 'application/wasm',
-  '.svg': 'image/svg+xml',
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.webp': 'image/webp',
-  '.woff2': 'font/woff2',
-  '.woff': 'font/woff',
-};
 
 export async function startPageServer(page: string, schemes: Schemes): Promise<PageServer> {
   const secret = randomBytes(32).toString('hex');
@@ -170,7 +156,7 @@ async function sendFile(response: ServerResponse, path: string) {
   );
   if (size === null) return refuse(response, 404);
   response.writeHead(200, {
-    'content-type': contentTypes[extname(basename(path)).toLowerCase()] ?? 'application/octet-stream',
+    'content-type': contentTypeOf(path),
     'content-length': size,
     'cache-control': 'no-cache',
   });

@@ -80,6 +80,7 @@ export interface SchemeRequest {
 
 export interface SchemeAnswer {
   status: number;
+  /** The content type follows from the address's ending unless it is given. */
   headers?: Record<string, string>;
   body?: Uint8Array | string;
 }

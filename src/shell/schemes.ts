@@ -1,3 +1,4 @@
+import { contentTypeOf } from './content-types';
 import type { DevToolsSession } from './devtools';
 import type { SchemeAnswer, SchemeHandler } from './port';
 
@@ -21,7 +22,9 @@ export function createSchemes(): Schemes {
       try {
         const url = new URL(address);
         const handler = handlers.get(url.protocol);
-        return handler ? await handler({ url }) : { status: 404 };
+        if (!handler) return { status: 404 };
+        const { headers, ...answer } = await handler({ url });
+        return { ...answer, headers: { 'content-type': contentTypeOf(url.pathname), ...headers } };
       } catch (error) {
         console.error(`[shell] ${address}:`, error);
         return { status: 500 };

@@ -5,6 +5,7 @@ import vue from '@vitejs/plugin-vue';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { build, type InlineConfig, preview, type PreviewServer } from 'vite';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { findBrowser } from '../../src/shell/browser';
 
 let site: PreviewServer;
 let browser: Browser;
@@ -23,7 +24,7 @@ beforeAll(async () => {
   };
   await build(config);
   site = await preview(config);
-  browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] });
+  browser = await chromium.launch({ executablePath: findBrowser() });
   page = await browser.newPage({ viewport: { width: 1280, height: 800 } });
   page.setDefaultTimeout(10_000);
   await page.goto(`${site.resolvedUrls!.local[0]}ui-sheet.html`);

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import sharp from 'sharp';
 import { defaultProcessParams, processColorGradeBundle } from '#pellux-native';
+import { DEFAULT_PREVIEW_LONG_EDGE } from '#shared/editor-types';
 import type { RenderRequest } from '#shared/portrait-geometry-protocol';
-import { DRAG_PROXY_LONG_EDGE } from '#shared/preview-stage';
 import type { PreviewFrame, PreviewOpenResult } from '#shared/preview-session-types';
 import type { ProcessParams } from '#shared/process-params';
 import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
@@ -18,10 +18,13 @@ let newestOpen = 0;
 
 export const getDefaultParams = (): ProcessParams => defaultProcessParams();
 
-export async function openPreview(sourcePath: string): Promise<PreviewOpenResult> {
+export async function openPreview(
+  sourcePath: string,
+  longEdge = DEFAULT_PREVIEW_LONG_EDGE,
+): Promise<PreviewOpenResult> {
   const mine = ++newestOpen;
   const [frame, source] = await Promise.all([
-    decodePreviewSource(sourcePath, DRAG_PROXY_LONG_EDGE),
+    decodePreviewSource(sourcePath, longEdge),
     sharp(sourcePath).metadata(),
   ]);
   if (mine !== newestOpen) throw new Error('STALE_OPEN_REQUEST');

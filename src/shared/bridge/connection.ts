@@ -1,4 +1,5 @@
 import { buildApi, type BridgeTransport } from './api';
+import { joinBytes } from '../join-bytes';
 import type { Api } from './channels';
 import { decodeMessage, encodeMessage } from './codec';
 import type { BridgeRegistry } from './registry';
@@ -100,20 +101,10 @@ export function createLocalApi(
   const end = (from: 0 | 1): BridgeConnection => ({
     onMessage: (listener) => void ends[from].add(listener),
     send(parts) {
-      const message = joinParts(parts);
+      const message = joinBytes(parts).buffer;
       queueMicrotask(() => ends[from === 0 ? 1 : 0].forEach((listener) => listener(message)));
     },
   });
   serveConnection(registry, end(0));
   return buildApi(connectTransport(end(1), { served: registry.served(), pathForFile }));
-}
-
-export function joinParts(parts: readonly Uint8Array[]): ArrayBuffer {
-  const joined = new Uint8Array(parts.reduce((length, part) => length + part.byteLength, 0));
-  let at = 0;
-  for (const part of parts) {
-    joined.set(part, at);
-    at += part.byteLength;
-  }
-  return joined.buffer;
 }

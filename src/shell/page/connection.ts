@@ -1,3 +1,4 @@
+import { joinBytes } from '#shared/join-bytes';
 import type { PageWish, ShellReply } from './messages';
 import type { ShellPage } from './port';
 
@@ -30,7 +31,7 @@ export function connectToShell(secret: string): Shell {
 
   return {
     // The caller may go on changing its buffers, so what waits or is joined must be a copy.
-    send: (parts) => send(join(parts)),
+    send: (parts) => send(joinBytes(parts)),
     onMessage(listener) {
       hearMessage = listener;
       for (const message of unheard.splice(0)) listener(message);
@@ -40,14 +41,4 @@ export function connectToShell(secret: string): Shell {
       hearReply = listener;
     },
   };
-}
-
-function join(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
-  const whole = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
-  let offset = 0;
-  for (const part of parts) {
-    whole.set(part, offset);
-    offset += part.length;
-  }
-  return whole;
 }
