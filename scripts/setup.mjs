@@ -65,12 +65,12 @@ export function setUp() {
   step('npm packages', 'node_modules/.made-from', ['package-lock.json', '.npmrc'], () => {
     run('npm', ['ci', '--silent'], { quiet: true });
   });
+  // Its stamp lies in the package, so a fresh install of the packages builds it again.
+  step('database', 'node_modules/better-sqlite3/build/.made-from', ['package-lock.json'], () => {
+    buildAddon('node_modules/better-sqlite3');
+  });
   step('image engine', 'native/build/.made-from', ['native', 'package-lock.json'], () => {
-    const nodedir = nodeHeaders();
-    const gyp = join(root, 'node_modules/node-gyp/bin/node-gyp.js');
-    const jobs = ['--jobs', 'max', '--loglevel=error'];
-    const folder = ['--directory', 'native', ...(nodedir ? ['--nodedir', nodedir] : [])];
-    run(process.execPath, [gyp, 'configure', 'build', ...folder, ...jobs], { quiet: true });
+    buildAddon('native');
   });
   step(
     'application',
@@ -80,6 +80,14 @@ export function setUp() {
       run(process.execPath, ['scripts/build.mjs']);
     },
   );
+}
+
+function buildAddon(folder) {
+  const nodedir = nodeHeaders();
+  const gyp = join(root, 'node_modules/node-gyp/bin/node-gyp.js');
+  const jobs = ['--jobs', 'max', '--loglevel=error'];
+  const place = ['--directory', folder, ...(nodedir ? ['--nodedir', nodedir] : [])];
+  run(process.execPath, [gyp, 'configure', 'build', ...place, ...jobs], { quiet: true });
 }
 
 function installSystemPackages() {

@@ -1,8 +1,8 @@
-import { mkdir, open, readFile, rename } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { readFile, rename } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DevToolsSession } from './devtools';
 import type { PageStorageOptions } from './port';
+import { replaceFile } from './replace-file';
 
 /** The lasting copy of the page's local storage: the browser's own goes away with its profile. */
 export interface PageStorage {
@@ -135,18 +135,4 @@ function isTextRecord(value: unknown): value is Record<string, string> {
     value !== null &&
     Object.values(value).every((entry) => typeof entry === 'string')
   );
-}
-
-/** Whenever the machine stops, the file holds either the old text or the new one. */
-async function replaceFile(file: string, text: string) {
-  await mkdir(dirname(file), { recursive: true });
-  const temporary = `${file}.new`;
-  const handle = await open(temporary, 'w');
-  try {
-    await handle.writeFile(text);
-    await handle.sync();
-  } finally {
-    await handle.close();
-  }
-  await rename(temporary, file);
 }
