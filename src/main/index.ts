@@ -8,6 +8,8 @@ import { appHandlers } from './app-handlers';
 import { serveAssets } from './asset-scheme';
 import { editorHandlers } from './editor/handlers';
 import { libraryHandlers } from './library/handlers';
+import { PhotoThumbRegistry } from './library/photo-thumb-registry';
+import { serveThumbnails } from './library/thumb-protocol';
 import {
   resolveApplicationResources,
   resolvePackagedPreload,
@@ -19,12 +21,16 @@ const resources = resolveApplicationResources(moduleFolder);
 
 const shell = await openDesktopShell({ name: 'orvane-tavio', title: 'Orvane Tavio' });
 
+const thumbRegistry = new PhotoThumbRegistry();
+const thumbFolder = join(shell.folders.cache, 'thumbnails');
+
 const bridge = createBridgeRegistry();
 bridge.serve(appHandlers({ shell, version }));
-bridge.serve(libraryHandlers({ dialogs: shell.dialogs }));
+bridge.serve(libraryHandlers(shell, thumbRegistry));
 bridge.serve(editorHandlers());
 
 shell.serveScheme('pellux-asset', serveAssets(resources));
+shell.serveScheme('pellux-thumb', serveThumbnails(thumbRegistry, thumbFolder));
 
 const window = await shell.openWindow({
   page: resolvePackagedRenderer(moduleFolder),
