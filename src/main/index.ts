@@ -6,6 +6,7 @@ import { openDesktopShell } from '#shell/index';
 import { version } from '../../package.json';
 import { appHandlers } from './app-handlers';
 import { serveAssets } from './asset-scheme';
+import { cloudLinkHandlers } from './cloud-link/handlers';
 import { editorHandlers } from './editor/handlers';
 import { libraryHandlers } from './library/handlers';
 import { PhotoThumbRegistry } from './library/photo-thumb-registry';
@@ -28,6 +29,7 @@ const bridge = createBridgeRegistry();
 bridge.serve(appHandlers({ shell, version }));
 bridge.serve(libraryHandlers(shell, thumbRegistry));
 bridge.serve(editorHandlers());
+bridge.serve(cloudLinkHandlers({ folders: shell.folders }));
 
 shell.serveScheme('pellux-asset', serveAssets(resources));
 shell.serveScheme('pellux-thumb', serveThumbnails(thumbRegistry, thumbFolder));

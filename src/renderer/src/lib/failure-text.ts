@@ -1,5 +1,5 @@
-/** What the user may read of a failure: the main process's own words, without the bridge's address. */
-export function failureText(failure: unknown): string {
-  const text = failure instanceof Error ? failure.message : String(failure);
-  return text.replace(/^Error invoking remote method '[^']*': (\w*Error: )?/, '');
+/** The text of a failed call without the bridge's wrapper, or the caller's own when it has none. */
+export function failureText(error: unknown, fallback: string): string {
+  const text = error instanceof Error ? error.message : typeof error === 'string' ? error : '';
+  return text.replace(/^Error invoking remote method '[^']*': (Error: )?/, '').trim() || fallback;
 }
