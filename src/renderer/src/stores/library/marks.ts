@@ -50,7 +50,8 @@ export function markActions(state: LibraryState) {
           : null;
       if (plans.length === 0) return 0;
       const marks = { ...before };
-      for (const { photoId, rating, flag, colorLabel } of plans) marks[photoId] = { rating, flag, colorLabel };
+      for (const { photoId, rating, flag, colorLabel } of plans)
+        marks[photoId] = { rating, flag, colorLabel };
       replaceMarks(marks);
       return plans.length;
     },

@@ -57,7 +57,9 @@ export function missingActions(state: LibraryState, followLoad: () => IsCurrent)
     // The main process serves only thumbnails of photos that the project's index holds.
     await useWorkspaceStore().syncActiveProjectLibrary();
     if (!isCurrent()) return;
-    const present = ids.flatMap((id) => state.photosById.value.get(id) ?? []).filter((photo) => !photo.missing);
+    const present = ids
+      .flatMap((id) => state.photosById.value.get(id) ?? [])
+      .filter((photo) => !photo.missing);
     await Promise.all(present.map(showAgain));
   }
 
