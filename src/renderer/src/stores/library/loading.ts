@@ -35,7 +35,7 @@ export function loadingActions(state: LibraryState) {
 
   function fail(failure: unknown) {
     status.value = 'error';
-    error.value = failureText(failure);
+    error.value = failureText(failure, '读取照片失败');
   }
 
   const sync = () => useWorkspaceStore().syncActiveProjectLibrary();
