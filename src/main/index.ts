@@ -28,7 +28,7 @@ const thumbFolder = join(shell.folders.cache, 'thumbnails');
 const bridge = createBridgeRegistry();
 bridge.serve(appHandlers({ shell, version }));
 bridge.serve(libraryHandlers(shell, thumbRegistry));
-bridge.serve(editorHandlers());
+bridge.serve(editorHandlers({ folders: shell.folders }));
 bridge.serve(cloudLinkHandlers({ folders: shell.folders }));
 
 shell.serveScheme('pellux-asset', serveAssets(resources));
