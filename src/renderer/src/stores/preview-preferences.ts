@@ -1,8 +1,11 @@
 import { defineStore } from 'pinia';
+import { ref } from 'vue';
 
 export const usePreviewPreferencesStore = defineStore('preview-preferences', () => {
+  const galleryThumbLongEdge = ref<480 | 640>(480);
+
   async function loadHardware() {}
   async function checkMemoryPressure() {}
 
-  return { loadHardware, checkMemoryPressure };
+  return { galleryThumbLongEdge, loadHardware, checkMemoryPressure };
 });
