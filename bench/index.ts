@@ -1,7 +1,8 @@
+import { library } from './library';
 import { liveLoop } from './live-loop';
 import { printTable, type Benchmark } from './measure';
 
-const benchmarks: Benchmark[] = [liveLoop];
+const benchmarks: Benchmark[] = [liveLoop, library];
 
 /** Runs those whose name contains one of the given words, or all. */
 export async function run(words: string[]) {

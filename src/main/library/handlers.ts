@@ -6,7 +6,8 @@ import { isPhotoFile, PHOTO_EXTENSIONS } from '#shared/photo-files';
 import type { DesktopShell } from '#shell/port';
 import { assertSafeProjectId, readPhotoIndexRaw, writePhotoIndex } from './photo-index-cache';
 import type { PhotoThumbRegistry } from './photo-thumb-registry';
-import { projectRootFromDrop, resolvePaths, scanFolder } from './scanner';
+import { runScan } from './library-processes';
+import { projectRootFromDrop } from './scanner';
 
 export function libraryHandlers(
   { dialogs, folders }: Pick<DesktopShell, 'dialogs' | 'folders'>,
@@ -21,10 +22,10 @@ export function libraryHandlers(
         filters: [{ name: '照片', extensions: PHOTO_EXTENSIONS }],
         multiple: true,
       });
-      return paths.length > 0 ? resolvePaths(paths) : null;
+      return paths.length > 0 ? runScan('resolvePaths', paths) : null;
     },
-    'library:scanFolder': scanFolder,
-    'library:resolvePaths': resolvePaths,
+    'library:scanFolder': (folder) => runScan('scanFolder', folder),
+    'library:resolvePaths': (paths) => runScan('resolvePaths', paths),
     'library:projectRootFromDrop': projectRootFromDrop,
 
     async 'library:readPhotoIndex'(projectId) {
