@@ -1,3 +1,4 @@
+import { clamp } from './clamp';
 import { rotatedDimensions, type CropRect, type EditGeometry } from './editor-types';
 
 /**
@@ -154,8 +155,4 @@ export function touchedPixels({ x, y, width, height }: Rect, picture: Size): Rec
     width: clamp(Math.ceil(x + width), left + 1, picture.width) - left,
     height: clamp(Math.ceil(y + height), top + 1, picture.height) - top,
   };
-}
-
-function clamp(value: number, low: number, high: number): number {
-  return Math.max(low, Math.min(high, value));
 }

@@ -96,3 +96,50 @@ export const LAYERED_COLOR_PARAM_KEYS: ReadonlySet<ParamKey> = new Set([
 export const COLOR_ABSOLUTE_SYNC_PARAM_KEYS: readonly ParamKey[] = COLOR_SYNC_PARAM_KEYS.filter(
   (key) => !LAYERED_COLOR_PARAM_KEYS.has(key),
 );
+
+const PARAM_KEYS_BY_CATEGORY: readonly [ParamSyncCategory, readonly ParamKey[]][] = [
+  ['color', COLOR_SYNC_PARAM_KEYS],
+  ['portrait', PORTRAIT_SYNC_PARAM_KEYS],
+  ['image', IMAGE_SYNC_PARAM_KEYS],
+  ['clothing', CLOTHING_SYNC_PARAM_KEYS],
+];
+
+export function cloneParamValue<Value>(value: Value): Value {
+  if (Array.isArray(value)) return value.map(cloneParamValue) as Value;
+  if (typeof value !== 'object' || value === null) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([key, member]) => [key, cloneParamValue(member)]),
+  ) as Value;
+}
+
+/** The base with the chosen categories of the source; a key that the source lacks stays the base's. */
+export function mergeParamsBySyncCategories(
+  base: ProcessParams,
+  source: Partial<ProcessParams>,
+  categories: readonly string[],
+): ProcessParams {
+  const keys = PARAM_KEYS_BY_CATEGORY.flatMap(([id, ofCategory]) =>
+    categories.includes(id) ? ofCategory : [],
+  );
+  return withParamsOf(base, source, keys);
+}
+
+export const syncCategoriesIncludeGeometry = (categories: readonly string[]): boolean =>
+  categories.includes('geometry');
+
+/** For a source with AI colour: the caller works out the layered keys from the target's own layers. */
+export function applyAbsoluteColorSyncParams(
+  target: ProcessParams,
+  source: Partial<ProcessParams>,
+): ProcessParams {
+  return withParamsOf(target, source, COLOR_ABSOLUTE_SYNC_PARAM_KEYS);
+}
+
+function withParamsOf(
+  base: ProcessParams,
+  source: Partial<ProcessParams>,
+  keys: readonly ParamKey[],
+): ProcessParams {
+  const copied = keys.filter((key) => Object.hasOwn(source, key));
+  return { ...base, ...Object.fromEntries(copied.map((key) => [key, cloneParamValue(source[key])])) };
+}

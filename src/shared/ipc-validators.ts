@@ -1,3 +1,4 @@
+import { isRecord } from './is-record';
 import { GRADE_SCHEMA_VERSION } from './layered-color-grade';
 import type { PersistedPhotoEdit } from './photo-edit-types';
 import type { PreviewPass, PreviewSettleReason, RenderRequest } from './portrait-geometry-protocol';
@@ -43,5 +44,3 @@ export function validateRenderPreviewRequest(request: unknown): Validation<Rende
 
 const refuse = (what: string) => ({ ok: false as const, reason: `unusable ${what}` });
 const isText = (value: unknown) => typeof value === 'string' && value !== '';
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);

@@ -1,5 +1,6 @@
 import type { BodyPoseGeom } from './body-pose';
 import type { FaceGeom } from './face-geom';
+import { isRecord } from './is-record';
 
 /** A face as the edit file holds it. */
 export interface PersistedFaceGeom extends Omit<FaceGeom, 'landmarks'> {
@@ -10,4 +11,54 @@ export interface PersistedFaceGeom extends Omit<FaceGeom, 'landmarks'> {
 export interface PersistedBodyPose extends Omit<BodyPoseGeom, 'keypoints' | 'maskData'> {
   keypoints: number[];
   maskData: number[];
+}
+
+export function serializeFaceGeoms(faces: readonly FaceGeom[]): PersistedFaceGeom[] {
+  return faces.map(({ centerX, chinY, width, landmarks }) => ({
+    centerX,
+    chinY,
+    width,
+    landmarks: Array.from(landmarks),
+  }));
+}
+
+/** Null: the photo has no faces on record and counts as not looked at. */
+export function deserializeFaceGeoms(stored: unknown): FaceGeom[] | null {
+  if (!Array.isArray(stored) || stored.length === 0 || !stored.every(isRecord)) return null;
+  return (stored as unknown as PersistedFaceGeom[]).map(({ centerX, chinY, width, landmarks }) => ({
+    centerX,
+    chinY,
+    width,
+    landmarks: Float32Array.from(landmarks ?? []),
+  }));
+}
+
+export function serializeBodyPose(pose: BodyPoseGeom): PersistedBodyPose {
+  const { shoulderY, hipY, kneeY, ankleY, maskWidth, maskHeight } = pose;
+  return {
+    keypoints: Array.from(pose.keypoints),
+    shoulderY,
+    hipY,
+    kneeY,
+    ankleY,
+    maskData: Array.from(pose.maskData),
+    maskWidth,
+    maskHeight,
+  };
+}
+
+export function deserializeBodyPose(stored: unknown): BodyPoseGeom | null {
+  if (!isRecord(stored) || !Array.isArray(stored.keypoints) || !Array.isArray(stored.maskData)) return null;
+  const { keypoints, maskData, shoulderY, hipY, kneeY, ankleY, maskWidth, maskHeight } =
+    stored as unknown as PersistedBodyPose;
+  return {
+    keypoints: Float32Array.from(keypoints),
+    shoulderY,
+    hipY,
+    kneeY,
+    ankleY,
+    maskData: Float32Array.from(maskData),
+    maskWidth,
+    maskHeight,
+  };
 }

@@ -1,6 +1,6 @@
 import type { FaceGeom } from './face-geom';
 import type { EditGeometry } from './editor-types';
-import type { ReshapeEngineBinding } from './reshape-engine';
+import { acceptReshapeEngineBinding, type ReshapeEngineBinding } from './reshape-engine';
 
 /** a, b, c, d, e, f: x' = a·x + c·y + e, y' = b·x + d·y + f. */
 export type Affinity2D = [number, number, number, number, number, number];
@@ -62,3 +62,69 @@ export type GeometryRefusal =
   | 'RESHAPE_ENGINE_MISMATCH';
 
 export type GeometryAcceptance = { ok: true } | { ok: false; reason: GeometryRefusal };
+
+/** For portrait data that lies on the preview as decoded, which all of it does. */
+export function makeIdentityGeometryBinding(
+  input: Pick<
+    PortraitGeometryBinding,
+    'projectId' | 'photoId' | 'previewSessionId' | 'previewWidth' | 'previewHeight'
+  > &
+    Partial<Pick<PortraitGeometryBinding, 'geometryRevision' | 'sourceRevision' | 'detectorVersion'>>,
+): PortraitGeometryBinding {
+  return {
+    projectId: input.projectId,
+    photoId: input.photoId,
+    sourceRevision: input.sourceRevision ?? '',
+    previewSessionId: input.previewSessionId,
+    previewWidth: input.previewWidth,
+    previewHeight: input.previewHeight,
+    orientation: 1,
+    geometryRevision: input.geometryRevision ?? 0,
+    detectorVersion: input.detectorVersion ?? PORTRAIT_DETECTOR_VERSION,
+    cropOrEditTransform: IDENTITY_AFFINITY2D,
+    coordSpaceVersion: PORTRAIT_COORD_SPACE_VERSION,
+  };
+}
+
+const BINDING_VALUE_KEYS = [
+  'projectId',
+  'photoId',
+  'sourceRevision',
+  'previewSessionId',
+  'previewWidth',
+  'previewHeight',
+  'orientation',
+  'detectorVersion',
+  'coordSpaceVersion',
+] as const satisfies readonly (keyof PortraitGeometryBinding)[];
+
+const accepted: GeometryAcceptance = { ok: true };
+const refused = (reason: GeometryRefusal): GeometryAcceptance => ({ ok: false, reason });
+
+/** Every field must be equal: a newer revision is refused like an older one. */
+export function acceptGeometrySnapshot(
+  expected: PortraitGeometryBinding,
+  incoming: PortraitGeometryBinding,
+): GeometryAcceptance {
+  const sameFrame =
+    BINDING_VALUE_KEYS.every((key) => expected[key] === incoming[key]) &&
+    expected.cropOrEditTransform.every((value, index) => value === incoming.cropOrEditTransform[index]);
+  if (!sameFrame) return refused('GEOMETRY_MISMATCH');
+  if (expected.geometryRevision !== incoming.geometryRevision) return refused('GEOMETRY_REVISION_MISMATCH');
+  return accepted;
+}
+
+export function acceptRenderRequest(expected: RenderRequest, incoming: RenderRequest): GeometryAcceptance {
+  if (expected.renderRequestId !== incoming.renderRequestId) return refused('RENDER_REQUEST_ID_MISMATCH');
+  if (expected.paramsRevision !== incoming.paramsRevision) return refused('PARAMS_REVISION_MISMATCH');
+  const geometry = acceptGeometrySnapshot(expected.geometry, incoming.geometry);
+  return geometry.ok ? acceptReshapeEngineBinding(expected.reshapeEngine, incoming.reshapeEngine) : geometry;
+}
+
+/** A request without an id means the active session; an empty id means none. */
+export function isPreviewSessionMatch(
+  incomingId: string | null | undefined,
+  activeId: string | null | undefined,
+): boolean {
+  return incomingId == null || (incomingId !== '' && incomingId === activeId);
+}

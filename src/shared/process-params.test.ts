@@ -1,14 +1,21 @@
 import { describe, expect, test } from 'vitest';
 import {
+  clearFaceReshapeKeysAcrossScopes,
   extractBodySlimParams,
   extractClothingBeautifyParams,
   extractFaceReshapeParams,
   extractImageBeautifyParams,
   FACE_RESHAPE_DEFAULTS,
+  faceReshapeOptionsFromParams,
+  hasAnyFaceReshapeWork,
+  hasFaceReshapeKeysWork,
   isBodySlimIdentity,
   isClothingBeautifyIdentity,
   isFaceReshapeIdentity,
   isImageBeautifyIdentity,
+  mergeFaceGroupTags,
+  resolveReshapeParamsForFace,
+  type FaceReshapeProcessParams,
   type ProcessParams,
 } from './process-params';
 
@@ -54,4 +61,66 @@ describe('sections of the edit parameters', () => {
     'identity of %s',
     (_name, isIdentity, params, expected) => expect(isIdentity(params)).toBe(expected),
   );
+});
+
+describe('face-reshape scopes', () => {
+  const sliders = (values: Partial<FaceReshapeProcessParams>) => ({ ...FACE_RESHAPE_DEFAULTS, ...values });
+  const plain = { reshapeKernel: 'mlsSimilarity', reshapeGateMode: 'grid' };
+
+  test('a face takes its own sliders, else its group’s, else the global ones, as a whole', () => {
+    const params: Partial<ProcessParams> = {
+      slimFace: 0.9,
+      chin: 0.5,
+      perFaceReshape: { 0: sliders({ slimFace: 0.8 }) },
+      perGroupReshape: { female: sliders({ slimFace: 0.5 }) },
+      faceGroupTags: { 0: 'female', 1: 'female', 2: 'male' },
+    };
+    const resolved = [0, 1, 2, 3].map((face) => resolveReshapeParamsForFace(params, face));
+    expect(resolved.map(({ slimFace, chin }) => [slimFace, chin])).toEqual([
+      [0.8, 0],
+      [0.5, 0],
+      [0.9, 0.5],
+      [0.9, 0.5],
+    ]);
+    expect(faceReshapeOptionsFromParams({ ...params, reshapeTarget: 'female' }, 3)).toEqual({
+      ...plain,
+      faceIndices: [0, 1],
+      paramsByFaceIndex: resolved.slice(0, 3),
+    });
+  });
+
+  test.each<[string, Partial<ProcessParams>, number | undefined, object]>([
+    ['nothing chosen', {}, undefined, plain],
+    ['no face chosen', { reshapeTarget: 'face', reshapeFaceIndex: null }, 3, { faceIndices: [-1] }],
+    ['a group without faces', { reshapeTarget: 'child' }, 2, { faceIndices: [-1] }],
+    [
+      'malformed maps',
+      { reshapeTarget: 'male', faceGroupTags: { '-1': 'male', 0: 'adult' } as never },
+      2,
+      { faceIndices: [-1] },
+    ],
+  ])('options with %s warp no face by accident', (_name, params, faceCount, options) => {
+    expect(faceReshapeOptionsFromParams(params, faceCount)).toEqual({ ...plain, ...options });
+  });
+
+  test('a reset of sliders leaves no hidden warp in any scope', () => {
+    const params: Partial<ProcessParams> = {
+      slimFace: 0.9,
+      perFaceReshape: { 1: sliders({ slimFace: 1 }), 2: sliders({ slimFace: 1, chin: -0.5 }) },
+      perGroupReshape: { male: sliders({ slimJaw: 0.8 }) },
+    };
+    const cleared = clearFaceReshapeKeysAcrossScopes(params, ['slimFace', 'slimJaw']);
+    expect(cleared.perFaceReshape).toEqual({ 2: sliders({ chin: -0.5 }) });
+    expect(cleared.perGroupReshape).toBeNull();
+    expect(hasFaceReshapeKeysWork(cleared, ['slimFace', 'slimJaw'])).toBe(false);
+    expect(hasAnyFaceReshapeWork(cleared)).toBe(true);
+    expect(hasAnyFaceReshapeWork(clearFaceReshapeKeysAcrossScopes(cleared, ['chin']))).toBe(false);
+  });
+
+  test('automatic tags never replace what is there', () => {
+    expect(mergeFaceGroupTags({ 1: 'male' }, { 0: 'female', 1: 'female' })).toEqual({
+      0: 'female',
+      1: 'male',
+    });
+  });
 });

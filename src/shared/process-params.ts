@@ -1,4 +1,6 @@
+import { isRecord } from './is-record';
 import type { LocalAdjustmentLayer } from './local-adjustment';
+import type { FaceReshapeOptions } from './reshape-engine';
 
 /**
  * Every adjustment of one photo. Two-way sliders span -1..1 with 0 as identity, one-way sliders span 0..1
@@ -282,4 +284,160 @@ export function isImageBeautifyIdentity(section: ImageBeautifyProcessParams): bo
 
 export function isClothingBeautifyIdentity(section: ClothingBeautifyProcessParams): boolean {
   return section.clothingFineWrinkleStrength <= 0 && section.clothingCoarseWrinkleStrength <= 0;
+}
+
+// Face-reshape scopes. Stored maps are read leniently: what is malformed in them is skipped.
+
+export type FaceReshapeKey = keyof FaceReshapeProcessParams;
+type Params = Partial<ProcessParams>;
+
+const PERSON_GROUPS: readonly unknown[] = ['female', 'male', 'child'] satisfies FaceReshapePersonGroup[];
+const KERNELS: readonly unknown[] = [
+  'mlsSimilarity',
+  'mlsRigid',
+  'tpsRegularized',
+] satisfies FaceReshapeKernelId[];
+const GATE_MODES: readonly unknown[] = ['grid', 'composite', 'off'] satisfies FaceReshapeGateModeId[];
+
+export const isFaceReshapePersonGroup = (value: unknown): value is FaceReshapePersonGroup =>
+  PERSON_GROUPS.includes(value);
+export const isFaceReshapeKernelId = (value: unknown): value is FaceReshapeKernelId =>
+  KERNELS.includes(value);
+export const isFaceReshapeGateModeId = (value: unknown): value is FaceReshapeGateModeId =>
+  GATE_MODES.includes(value);
+
+export const resolveReshapeKernelFromParams = ({ reshapeKernel }: Params): FaceReshapeKernelId =>
+  isFaceReshapeKernelId(reshapeKernel) ? reshapeKernel : DEFAULT_FACE_RESHAPE_KERNEL;
+export const resolveReshapeGateModeFromParams = ({ reshapeGateMode }: Params): FaceReshapeGateModeId =>
+  isFaceReshapeGateModeId(reshapeGateMode) ? reshapeGateMode : DEFAULT_FACE_RESHAPE_GATE_MODE;
+
+const isFaceIndexKey = (key: string) => /^[0-9]+$/.test(key);
+
+/** The usable entries of a stored map; null when there are none. */
+function readMap<Key extends string, Value>(
+  stored: unknown,
+  isKey: (key: string) => boolean,
+  read: (value: unknown) => Value | null,
+): Partial<Record<Key, Value>> | null {
+  if (!isRecord(stored)) return null;
+  const entries = Object.entries(stored)
+    .filter(([key]) => isKey(key))
+    .map(([key, value]) => [key, read(value)] as const)
+    .filter(([, value]) => value !== null);
+  return entries.length > 0 ? (Object.fromEntries(entries) as Partial<Record<Key, Value>>) : null;
+}
+
+const readSliders = (value: unknown) =>
+  typeof value === 'object' && value !== null ? extractFaceReshapeParams(value) : null;
+
+export const extractPerFaceReshape = ({ perFaceReshape }: Params) =>
+  readMap<string, FaceReshapeProcessParams>(perFaceReshape, isFaceIndexKey, readSliders);
+
+export const extractPerGroupReshape = ({ perGroupReshape }: Params) =>
+  readMap<FaceReshapePersonGroup, FaceReshapeProcessParams>(
+    perGroupReshape,
+    isFaceReshapePersonGroup,
+    readSliders,
+  );
+
+export const extractFaceGroupTags = ({ faceGroupTags }: Params) =>
+  readMap<string, FaceReshapePersonGroup>(faceGroupTags, isFaceIndexKey, (value) =>
+    isFaceReshapePersonGroup(value) ? value : null,
+  );
+
+export const extractFaceReshapeScope = (params: Params) =>
+  extractSection(FACE_RESHAPE_SCOPE_DEFAULTS, params);
+
+/** A face's own sliders win over its group's, and those over the global ones; always a whole record. */
+export function resolveReshapeParamsForFace(params: Params, faceIndex: number): FaceReshapeProcessParams {
+  const ownSliders = extractPerFaceReshape(params)?.[faceIndex];
+  if (ownSliders) return ownSliders;
+  const group = extractFaceGroupTags(params)?.[faceIndex];
+  const template = group && extractPerGroupReshape(params)?.[group];
+  return template ?? extractFaceReshapeParams(params);
+}
+
+/** The sliders of every scope, whether or not a face stands behind it. */
+function reshapeRecords(params: Params): FaceReshapeProcessParams[] {
+  return [
+    extractFaceReshapeParams(params),
+    ...Object.values(extractPerFaceReshape(params) ?? {}),
+    ...Object.values(extractPerGroupReshape(params) ?? {}),
+  ] as FaceReshapeProcessParams[];
+}
+
+export const hasAnyFaceReshapeWork = (params: Params): boolean =>
+  !reshapeRecords(params).every(isFaceReshapeIdentity);
+
+export const hasFaceReshapeKeysWork = (params: Params, keys: readonly FaceReshapeKey[]): boolean =>
+  reshapeRecords(params).some((sliders) => keys.some((key) => sliders[key] !== 0));
+
+/** So that a reset leaves no hidden warp in any scope; a map that becomes idle goes with it. */
+export function clearFaceReshapeKeysAcrossScopes<Whole extends Params>(
+  params: Whole,
+  keys: readonly FaceReshapeKey[],
+): Whole {
+  const zeros = Object.fromEntries(keys.map((key) => [key, 0]));
+  const clear = (map: Partial<Record<string, FaceReshapeProcessParams>>) => {
+    const left = Object.entries(map)
+      .map(([key, sliders]) => [key, { ...sliders!, ...zeros }] as const)
+      .filter(([, sliders]) => !isFaceReshapeIdentity(sliders));
+    return left.length > 0 ? Object.fromEntries(left) : null;
+  };
+  const perFace = extractPerFaceReshape(params);
+  const perGroup = extractPerGroupReshape(params);
+  return {
+    ...params,
+    ...zeros,
+    ...(perFace && { perFaceReshape: clear(perFace) }),
+    ...(perGroup && { perGroupReshape: clear(perGroup) }),
+  };
+}
+
+/** Tags that exist, manual ones included, always stay. */
+export function mergeFaceGroupTags(
+  existing: FaceReshapeScopeParams['faceGroupTags'] | undefined,
+  automatic: Record<string, FaceReshapePersonGroup>,
+): Record<string, FaceReshapePersonGroup> {
+  const merged = { ...existing };
+  for (const [face, group] of Object.entries(automatic)) merged[face] ??= group;
+  return merged;
+}
+
+export function faceIndicesForGroup(
+  params: Params,
+  group: FaceReshapePersonGroup,
+  faceCount: number,
+): number[] {
+  const tags = extractFaceGroupTags(params);
+  if (!tags) return [];
+  return faceIndicesUpTo(faceCount).filter((index) => tags[index] === group);
+}
+
+const faceIndicesUpTo = (count: number) => Array.from({ length: Math.max(0, count) }, (_, index) => index);
+
+/**
+ * What the reshape engine takes of the parameters. A scope that selects no face gives [-1], which warps
+ * none: leaving the indices out would warp every face.
+ */
+export function faceReshapeOptionsFromParams(params: Params, faceCount?: number): FaceReshapeOptions {
+  const options: FaceReshapeOptions = {
+    reshapeKernel: resolveReshapeKernelFromParams(params),
+    reshapeGateMode: resolveReshapeGateModeFromParams(params),
+  };
+  if (params.reshapeEvalLegacy === true) options.reshapeEvalLegacy = true;
+
+  const target = params.reshapeTarget;
+  if (target === 'face') {
+    options.faceIndices = [params.reshapeFaceIndex ?? -1];
+  } else if (isFaceReshapePersonGroup(target)) {
+    const indices = faceIndicesForGroup(params, target, faceCount ?? 0);
+    options.faceIndices = indices.length > 0 ? indices : [-1];
+  }
+  if (faceCount !== undefined && options.faceIndices?.[0] !== -1) {
+    options.paramsByFaceIndex = faceIndicesUpTo(faceCount).map((index) =>
+      resolveReshapeParamsForFace(params, index),
+    );
+  }
+  return options;
 }

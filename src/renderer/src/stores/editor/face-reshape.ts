@@ -1,0 +1,50 @@
+import type {
+  FaceReshapeGateModeId,
+  FaceReshapeKernelId,
+  FaceReshapePersonGroup,
+  FaceReshapeProcessParams,
+  FaceReshapeScopeParams,
+  FaceReshapeTarget,
+} from '#shared/process-params';
+
+type SliderKey = keyof FaceReshapeProcessParams;
+
+export async function ensureAutoFaceGroupTags() {}
+
+export function ensurePerFaceReshapeSeed(
+  _faceIndex: number,
+): NonNullable<FaceReshapeScopeParams['perFaceReshape']> {
+  return {};
+}
+
+export function ensurePerGroupReshapeSeed(
+  _group: FaceReshapePersonGroup,
+): NonNullable<FaceReshapeScopeParams['perGroupReshape']> {
+  return {};
+}
+
+export async function setFaceReshapeTarget(_target: FaceReshapeTarget) {}
+
+export async function ensureFaceGroupScopeReady(_group: FaceReshapePersonGroup) {}
+
+export function pickFaceForReshape(_faceIndex: number) {}
+
+export function tagFaceForReshapeGroup(_faceIndex: number, _group?: FaceReshapePersonGroup) {}
+
+export function handleFaceReshapePick(_faceIndex: number) {}
+
+export async function toggleFaceIdOverlay() {}
+
+export function handleFaceIdPick(_faceIndex: number) {}
+
+export function setFaceGroupTagForIndex(_faceIndex: number, _group: FaceReshapePersonGroup) {}
+
+export function setReshapeKernel(_kernel: FaceReshapeKernelId) {}
+
+export function setReshapeGateMode(_mode: FaceReshapeGateModeId) {}
+
+export function setFaceReshapeParam(_key: SliderKey, _value: number) {}
+
+export async function resetFaceReshapeGroup(_keys: readonly SliderKey[]) {}
+
+export function applyFaceShapePreset(_presetId: string) {}

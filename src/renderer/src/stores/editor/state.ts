@@ -1,0 +1,152 @@
+import { shallowReactive, toRefs, type ShallowRef } from 'vue';
+import type { AiFailure, AiHealth } from '#shared/ai-runtime';
+import type { RawSourceMeta } from '#shared/decode-types';
+import {
+  DEFAULT_PREVIEW_LONG_EDGE,
+  RAW_DECODE_DEFAULTS,
+  defaultGeometry,
+  type RawDecodeSource,
+  type RawDenoiseMode,
+  type RawWbMode,
+} from '#shared/editor-types';
+import type { FaceGeom } from '#shared/face-geom';
+import type { InspectOverlayFrame } from '#shared/inspect-overlay';
+import type { AiAesthetic, GradeSnapshot } from '#shared/layered-color-grade';
+import type { LibraryPhoto } from '#shared/library-types';
+import {
+  DEFAULT_BRUSH_RADIUS,
+  type ManualMaskProviderId,
+  type MaskPoint,
+  type SamPoint,
+} from '#shared/local-adjustment';
+import type { PhotoSwitchPhase } from '#shared/photo-switch-status';
+import type { PreviewPass } from '#shared/portrait-geometry-protocol';
+import type { ProcessParams } from '#shared/process-params';
+import { identityManualDelta } from './identity';
+import { loadExportWatermark } from './watermark';
+
+export type EditorStatus = 'idle' | 'loading' | 'rendering' | 'ready' | 'error';
+export type DetectorStatus = 'idle' | 'running' | 'ready' | 'empty' | 'error';
+/** The adjustment that the canvas honours: "crop" shows the crop tool, "local" the mask tools. */
+export type AdjustTab = 'basic' | 'crop' | 'local';
+
+export interface LocalMaskOverlay {
+  width: number;
+  height: number;
+  /** 0 outside, 255 inside; row by row. */
+  pixels: Uint8Array;
+}
+
+const initialState = () => ({
+  photo: null as LibraryPhoto | null,
+  /** The colour layers' keys hold the sum of both layers. */
+  params: null as ProcessParams | null,
+  status: 'idle' as EditorStatus,
+  error: null as string | null,
+  photoSwitchPhase: null as PhotoSwitchPhase | null,
+
+  previewImageData: null as ImageData | null,
+  /** The decoded preview, whatever size a drag frame has. */
+  previewWidth: 0,
+  previewHeight: 0,
+  /** The long edge that the preview was asked for. */
+  previewLongEdge: DEFAULT_PREVIEW_LONG_EDGE,
+  /** 0 when unknown. */
+  sourceWidth: 0,
+  sourceHeight: 0,
+  sourceLongEdge: 0,
+  previewWarning: null as string | null,
+  /** The frame on show is older than the edit. */
+  previewStale: false,
+  lastRenderMs: 0,
+  lastPresentedPreviewPass: null as PreviewPass | null,
+  /** When the slider moved that the frame on show answers; the canvas takes it after painting. */
+  pendingInputToPaintAt: null as number | null,
+  /** Rises when the canvas must paint again without a new frame. */
+  previewPaintEpoch: 0,
+
+  /** Null for a photo that is not RAW. */
+  rawMeta: null as RawSourceMeta | null,
+  rawSource: RAW_DECODE_DEFAULTS.rawSource as RawDecodeSource,
+  rawWbMode: RAW_DECODE_DEFAULTS.rawWbMode as RawWbMode,
+  lensCorrect: RAW_DECODE_DEFAULTS.lensCorrect as boolean,
+  rawDenoiseMode: RAW_DECODE_DEFAULTS.denoiseMode as RawDenoiseMode,
+  /** The slider values that the decode was made with. */
+  rawWbSyncedTemperature: 0,
+  rawWbSyncedTint: 0,
+
+  originalPreviewImageData: null as ImageData | null,
+  originalPreviewStatus: 'idle' as 'idle' | 'loading' | 'ready' | 'error',
+  originalPreviewSourcePath: null as string | null,
+  originalPreviewError: null as string | null,
+
+  manualDelta: identityManualDelta(),
+  aiAesthetic: null as AiAesthetic | null,
+  autoColorApplied: false,
+  autoColorStatus: 'idle' as 'idle' | 'running' | 'error',
+  autoColorError: null as string | null,
+  autoColorFailure: null as AiFailure | null,
+  aiHealth: null as AiHealth | null,
+  aiHealthStatus: 'idle' as 'idle' | 'checking' | 'ready',
+  aiRepairBusy: false,
+  aiRepairMessage: null as string | null,
+
+  /** Oldest first; the grade before the changes under way, until they settle. */
+  undoStack: [] as readonly GradeSnapshot[],
+  redoStack: [] as readonly GradeSnapshot[],
+  pendingUndoBase: null as GradeSnapshot | null,
+
+  geometry: defaultGeometry(),
+  cropCommitted: false,
+  activeAdjustTab: 'basic' as AdjustTab,
+  zoomMode: 'fit' as 'fit' | 'custom',
+  zoomPercent: 100,
+  inspectOverlay: null as InspectOverlayFrame | null,
+
+  exportStatus: 'idle' as 'idle' | 'exporting' | 'error',
+  exportError: null as string | null,
+  lastExportPath: null as string | null,
+  exportWatermark: loadExportWatermark(),
+  watermarkPreviewDataUrl: null as string | null,
+
+  hasEditClipboard: false,
+  /** The one line that tells what copy, sync, paste, presets and others did. */
+  syncStatusMessage: null as string | null,
+  syncDialogVisible: false,
+  recentlySyncedPhotoIds: [] as readonly string[],
+
+  skinAlphaStatus: 'idle' as DetectorStatus,
+  faceGeomsStatus: 'idle' as DetectorStatus,
+  bodyPoseStatus: 'idle' as DetectorStatus,
+  skinAlphaError: null as string | null,
+  faceGeomsError: null as string | null,
+  bodyPoseError: null as string | null,
+  faceGeoms: null as readonly FaceGeom[] | null,
+  faceIdOverlayOpen: false,
+  faceIdSelectedIndex: null as number | null,
+  faceGroupTagStatus: 'idle' as 'idle' | 'running' | 'ready' | 'error',
+  faceGroupTagError: null as string | null,
+
+  selectedLocalLayerId: null as string | null,
+  showLocalMaskOverlay: false,
+  localMaskOverlay: null as LocalMaskOverlay | null,
+  samPickMode: false,
+  samDraftPoints: [] as readonly SamPoint[],
+  samPickBusy: false,
+  samPickHint: null as string | null,
+  manualMaskMode: null as ManualMaskProviderId | null,
+  /** A fraction of the picture's shorter edge. */
+  brushRadius: DEFAULT_BRUSH_RADIUS,
+  brushErase: false,
+  manualDragStart: null as MaskPoint | null,
+});
+
+export type EditorState = ReturnType<typeof initialState>;
+
+/**
+ * All that the components see. Records in it are replaced, never changed inside: only the fields themselves
+ * are watched, so that frames, masks and painted layers cost nothing.
+ */
+export const state = shallowReactive(initialState());
+
+export const stateRefs = toRefs(state) as { [Field in keyof EditorState]: ShallowRef<EditorState[Field]> };

@@ -1,0 +1,33 @@
+import type { InspectOverlayView } from '#shared/inspect-overlay';
+import { counters } from './counters';
+import { state, type AdjustTab } from './state';
+
+const MIN_ZOOM_PERCENT = 10;
+const MAX_ZOOM_PERCENT = 400;
+const ZOOM_STEP = 25;
+
+export function setActiveAdjustTab(tab: AdjustTab) {
+  state.activeAdjustTab = tab;
+}
+
+export function setZoomPercent(percent: number) {
+  state.zoomMode = 'custom';
+  state.zoomPercent = Math.min(MAX_ZOOM_PERCENT, Math.max(MIN_ZOOM_PERCENT, Math.round(percent)));
+}
+
+export const zoomIn = () => setZoomPercent(state.zoomPercent + ZOOM_STEP);
+export const zoomOut = () => setZoomPercent(state.zoomPercent - ZOOM_STEP);
+
+export function resetZoomToFit() {
+  state.zoomMode = 'fit';
+  state.zoomPercent = 100;
+  dropInspectOverlay();
+}
+
+/** An answer on its way is dropped as well. */
+export function dropInspectOverlay() {
+  counters.inspectOverlaySeq++;
+  state.inspectOverlay = null;
+}
+
+export function syncInspectOverlay(_view: InspectOverlayView) {}
