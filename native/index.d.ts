@@ -10,7 +10,7 @@ export function hasLensfun(): boolean;
 /** How many lenses Lensfun's database knows, or "database not found". The first call reads it. */
 export function lensfunDetail(): Promise<string>;
 
-export interface ColorGradeBundleOptions extends Omit<ColorGradeOptions, 'personMask'> {
+export interface FrameWorkOptions {
   /**
    * A frame of the same size that nobody needs any more, to be written over and answered. It spares a drag the
    * fresh memory, which costs more than the grade.
@@ -19,6 +19,8 @@ export interface ColorGradeBundleOptions extends Omit<ColorGradeOptions, 'person
   /** Ends the work early; the promise then rejects with the signal's reason, by default an `AbortError`. */
   signal?: AbortSignal;
 }
+
+export type ColorGradeBundleOptions = FrameWorkOptions & Pick<ColorGradeOptions, 'placement'>;
 
 /**
  * Grades a frame of interleaved, sRGB-encoded RGB floats into a new one, or answers the very buffer it was

@@ -6,6 +6,7 @@ import { openDesktopShell } from '#shell/index';
 import { version } from '../../package.json';
 import { appHandlers } from './app-handlers';
 import { serveAssets } from './asset-scheme';
+import { cloudLinkHandlers } from './cloud-link/handlers';
 import { editorHandlers } from './editor/handlers';
 import { libraryHandlers } from './library/handlers';
 import {
@@ -23,6 +24,7 @@ const bridge = createBridgeRegistry();
 bridge.serve(appHandlers({ shell, version }));
 bridge.serve(libraryHandlers({ dialogs: shell.dialogs }));
 bridge.serve(editorHandlers());
+bridge.serve(cloudLinkHandlers({ folders: shell.folders }));
 
 shell.serveScheme('pellux-asset', serveAssets(resources));
 

@@ -9,6 +9,11 @@ export interface FramePlacement {
   frameHeight: number;
   /** From the buffer's pixels to the frame's. */
   toFrame: AffineMap;
+  /**
+   * The long edge of the whole picture, in the frame's pixels: the radii of the detail tools are a share of it.
+   * Without it the frame is taken for the whole picture.
+   */
+  sourceLongEdge?: number;
 }
 
 export interface ColorGradeOptions {
@@ -18,6 +23,8 @@ export interface ColorGradeOptions {
   personMask?: MattePlane;
   /** Without it the buffer is the frame on show. */
   placement?: FramePlacement;
+  /** False takes the older path, with the frame in bytes between the passes. */
+  nativeColorPair?: boolean;
 }
 
 /** Times in ms of the colour stage's passes; 0 for one that did not run. */
@@ -33,5 +40,8 @@ export interface ColorGradeMetrics {
 }
 
 export interface ColorGradeResult extends ColorGradeMetrics {
+  /** The very buffer that was given if the edit leaves the colours as they are. */
   rgb: Float32Array;
+  /** For the user, when a part of the edit could not be applied: its look has gone missing. */
+  warning: string | null;
 }

@@ -1,16 +1,17 @@
 import { randomUUID } from 'node:crypto';
 import sharp from 'sharp';
 import { defaultProcessParams, processColorGradeBundle } from '#pellux-native';
+import type { DecodedPreview } from '#shared/decode-types';
 import { DEFAULT_PREVIEW_LONG_EDGE } from '#shared/editor-types';
 import type { RenderRequest } from '#shared/portrait-geometry-protocol';
 import type { PreviewFrame, PreviewOpenResult } from '#shared/preview-session-types';
 import type { ProcessParams } from '#shared/process-params';
 import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
-import { decodePreviewSource, type DecodedFrame } from './decode-preview';
+import { decodePreviewSource } from './decode-preview';
 
 interface Session {
   id: string;
-  frame: DecodedFrame;
+  frame: DecodedPreview;
 }
 
 let session: Session | null = null;
@@ -37,7 +38,7 @@ export async function openPreview(
     sourceHeight,
     sourceLongEdge: Math.max(sourceWidth, sourceHeight),
     previewSessionId: session.id,
-    raw: null,
+    raw: frame.raw,
   };
 }
 
