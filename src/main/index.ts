@@ -23,7 +23,7 @@ const shell = await openDesktopShell({ name: 'orvane-tavio', title: 'Orvane Tavi
 const bridge = createBridgeRegistry();
 bridge.serve(appHandlers({ shell, version }));
 bridge.serve(libraryHandlers({ dialogs: shell.dialogs }));
-bridge.serve(editorHandlers());
+bridge.serve(editorHandlers({ folders: shell.folders }));
 bridge.serve(cloudLinkHandlers({ folders: shell.folders }));
 
 shell.serveScheme('pellux-asset', serveAssets(resources));
