@@ -28,7 +28,7 @@ const thumbFolder = join(shell.folders.cache, 'thumbnails');
 const bridge = createBridgeRegistry();
 bridge.serve(appHandlers({ shell, version }));
 bridge.serve(libraryHandlers(shell, thumbRegistry));
-bridge.serve(editorHandlers({ folders: shell.folders }));
+bridge.serve(editorHandlers(shell.folders, thumbFolder));
 bridge.serve(cloudLinkHandlers({ folders: shell.folders }));
 
 shell.serveScheme('pellux-asset', serveAssets(resources));
