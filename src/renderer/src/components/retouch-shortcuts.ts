@@ -24,7 +24,8 @@ export function useRetouchShortcuts() {
     if (key === 'enter') return cloudTask.isCloudTaskMode ? nextCloudStep : undefined;
     if (key === 'c' && shift) return () => editor.syncDialogVisible || editor.openSyncDialog();
     // Text that is marked is what one wants to copy then.
-    if (key === 'c') return getSelection()?.isCollapsed === false ? undefined : editor.copyCurrentEditSettings;
+    if (key === 'c')
+      return getSelection()?.isCollapsed === false ? undefined : editor.copyCurrentEditSettings;
     if (key === 'v') return paste;
     return key === 'a' ? selectAll : undefined;
   }

@@ -15,5 +15,8 @@ test('the hint of an outdated frame waits, and never stands over the crop tool',
 
 test('a photo without a usable name still says what happens', () => {
   expect(editorLoadingOverlayCopy(' DSC_0042.jpg ').sub).toBe('DSC_0042.jpg');
-  expect([null, '  '].map((name) => editorLoadingOverlayCopy(name).sub)).toEqual(['正在解码预览', '正在解码预览']);
+  expect([null, '  '].map((name) => editorLoadingOverlayCopy(name).sub)).toEqual([
+    '正在解码预览',
+    '正在解码预览',
+  ]);
 });

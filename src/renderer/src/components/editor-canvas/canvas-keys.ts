@@ -39,7 +39,8 @@ export function useCanvasKeys({ toggleCompare }: { toggleCompare: () => unknown 
       if (key === '[') return () => resizeBrush(-BRUSH_STEP);
       if (key === ']') return () => resizeBrush(BRUSH_STEP);
     }
-    const tool = editor.activeAdjustTab === 'local' && !event.altKey && maskToolFor(key, command, event.shiftKey);
+    const tool =
+      editor.activeAdjustTab === 'local' && !event.altKey && maskToolFor(key, command, event.shiftKey);
     return tool ? () => editor.beginManualMaskTool(tool) : undefined;
   }
 
