@@ -1,3 +1,4 @@
+import { totalmem } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { serveConnection } from '#shared/bridge/connection';
@@ -8,7 +9,9 @@ import { appHandlers } from './app-handlers';
 import { serveAssets } from './asset-scheme';
 import { cloudLinkHandlers } from './cloud-link/handlers';
 import { editorHandlers } from './editor/handlers';
+import { applyPhotoSwitchMainCachePolicy } from './editor/photo-switch-machine-policy';
 import { libraryHandlers } from './library/handlers';
+import { machineHandlers } from './machine-handlers';
 import {
   resolveApplicationResources,
   resolvePackagedPreload,
@@ -20,8 +23,11 @@ const resources = resolveApplicationResources(moduleFolder);
 
 const shell = await openDesktopShell({ name: 'orvane-tavio', title: 'Orvane Tavio' });
 
+applyPhotoSwitchMainCachePolicy(totalmem());
+
 const bridge = createBridgeRegistry();
 bridge.serve(appHandlers({ shell, version }));
+bridge.serve(machineHandlers({ shell }));
 bridge.serve(libraryHandlers({ dialogs: shell.dialogs }));
 bridge.serve(editorHandlers({ folders: shell.folders }));
 bridge.serve(cloudLinkHandlers({ folders: shell.folders }));
