@@ -11,6 +11,8 @@ import { cloudLinkHandlers } from './cloud-link/handlers';
 import { editorHandlers } from './editor/handlers';
 import { applyPhotoSwitchMainCachePolicy } from './editor/photo-switch-machine-policy';
 import { libraryHandlers } from './library/handlers';
+import { PhotoThumbRegistry } from './library/photo-thumb-registry';
+import { serveThumbnails } from './library/thumb-protocol';
 import { machineHandlers } from './machine-handlers';
 import {
   resolveApplicationResources,
@@ -25,14 +27,18 @@ const shell = await openDesktopShell({ name: 'orvane-tavio', title: 'Orvane Tavi
 
 applyPhotoSwitchMainCachePolicy(totalmem());
 
+const thumbRegistry = new PhotoThumbRegistry();
+const thumbFolder = join(shell.folders.cache, 'thumbnails');
+
 const bridge = createBridgeRegistry();
 bridge.serve(appHandlers({ shell, version }));
 bridge.serve(machineHandlers({ shell }));
-bridge.serve(libraryHandlers({ dialogs: shell.dialogs }));
+bridge.serve(libraryHandlers(shell, thumbRegistry));
 bridge.serve(editorHandlers({ folders: shell.folders }));
 bridge.serve(cloudLinkHandlers({ folders: shell.folders }));
 
 shell.serveScheme('pellux-asset', serveAssets(resources));
+shell.serveScheme('pellux-thumb', serveThumbnails(thumbRegistry, thumbFolder));
 
 const window = await shell.openWindow({
   page: resolvePackagedRenderer(moduleFolder),
