@@ -102,6 +102,9 @@ test('the largest frame is locked after two failures, until the user chooses aga
   store.noteUltraRefineOutcome('failure', 4000);
   store.noteSettleDuration(80, 'basic');
   expect([store.runtimeDowngradeCap, store.runtimeDowngradeReason]).toEqual([2560, 'refine-failure']);
+  store.noteMemoryPressure();
+  store.noteUltraRefineOutcome('failure', 4000);
+  expect([store.runtimeDowngradeCap, store.runtimeDowngradeReason]).toEqual([1600, 'refine-failure']);
   store.setQualityMode('ultra');
   expect([store.runtimeDowngradeCap, store.basicSettleMs]).toEqual([null, []]);
   expect(savedChoices()).toEqual({ schemaVersion: 1, qualityMode: 'ultra', galleryThumbMode: 'auto' });

@@ -171,7 +171,9 @@ export const usePreviewPreferencesStore = defineStore('previewPreferences', () =
     const next = nextUltraRefineFailureState(ultraRefineFailStreak.value, event, requestedEdge);
     ultraRefineFailStreak.value = next.consecutiveFailures;
     // A cap that memory has lowered further stays where it is.
-    if (next.lockCap !== null) lowerCap(Math.min(next.lockCap, effectiveCap.value), 'refine-failure');
+    if (next.lockCap !== null) {
+      lowerCap(Math.min(next.lockCap, runtimeDowngradeCap.value ?? Infinity), 'refine-failure');
+    }
   }
 
   /** For a stage whose longer side has so many device pixels. */
