@@ -34,7 +34,7 @@ const bridge = createBridgeRegistry();
 bridge.serve(appHandlers({ shell, version }));
 bridge.serve(machineHandlers({ shell }));
 bridge.serve(libraryHandlers(shell, thumbRegistry));
-bridge.serve(editorHandlers({ folders: shell.folders }));
+bridge.serve(editorHandlers(shell.folders, thumbFolder));
 bridge.serve(cloudLinkHandlers({ folders: shell.folders }));
 
 shell.serveScheme('pellux-asset', serveAssets(resources));
