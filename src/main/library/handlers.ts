@@ -1,10 +1,16 @@
 import { isAbsolute, join } from 'node:path';
 import type { RequestHandlers } from '#shared/bridge/channels';
+import { fromJson } from '#shared/bridge/codec';
 import { OPEN_FOLDER_DIALOG_TITLE } from '#shared/folder-picker-copy';
 import type { LibraryPhoto } from '#shared/library-types';
 import { isPhotoFile, PHOTO_EXTENSIONS } from '#shared/photo-files';
 import type { DesktopShell } from '#shell/port';
-import { assertSafeProjectId, readPhotoIndexRaw, writePhotoIndex } from './photo-index-cache';
+import {
+  assertSafeProjectId,
+  parsePhotoIndex,
+  readPhotoIndexText,
+  writePhotoIndex,
+} from './photo-index-cache';
 import type { PhotoThumbRegistry } from './photo-thumb-registry';
 import { runScan } from './library-processes';
 import { projectRootFromDrop } from './scanner';
@@ -29,9 +35,14 @@ export function libraryHandlers(
     'library:projectRootFromDrop': projectRootFromDrop,
 
     async 'library:readPhotoIndex'(projectId) {
-      const photos = await readPhotoIndexRaw(indexFolder, projectId);
-      if (photos) registry.replaceProject(projectId, photos.filter(isPhotoRecord));
-      return photos;
+      const text = await readPhotoIndexText(indexFolder, projectId);
+      if (!text) return null;
+      // The page reads the list meanwhile, and can't ask for thumbnails before this has run.
+      setImmediate(() => {
+        const photos = parsePhotoIndex(text);
+        if (photos) registry.replaceProject(projectId, photos.filter(isPhotoRecord));
+      });
+      return fromJson<LibraryPhoto[]>(text);
     },
     async 'library:writePhotoIndex'(projectId, photos) {
       assertSafeProjectId(projectId);
