@@ -11,6 +11,7 @@ import { cloudLinkHandlers } from './cloud-link/handlers';
 import { editorHandlers } from './editor/handlers';
 import { applyPhotoSwitchMainCachePolicy } from './editor/photo-switch-machine-policy';
 import { libraryHandlers } from './library/handlers';
+import { warmUpLibraryProcesses } from './library/library-processes';
 import { PhotoThumbRegistry } from './library/photo-thumb-registry';
 import { serveThumbnails } from './library/thumb-protocol';
 import { machineHandlers } from './machine-handlers';
@@ -54,3 +55,4 @@ const window = await shell.openWindow({
   settings: { served: bridge.served() },
 });
 serveConnection(bridge, window.connection);
+warmUpLibraryProcesses();

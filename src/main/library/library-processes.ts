@@ -22,3 +22,9 @@ const start = (threads: number) =>
 /** A slow drive holds up neither thumbnails nor the main process. */
 export const runScan = start(SCAN_THREADS);
 export const runThumbnail = start(availableParallelism());
+
+/** The first import then needn't wait for them to start. */
+export function warmUpLibraryProcesses() {
+  void runScan('warmUp');
+  void runThumbnail('warmUp');
+}

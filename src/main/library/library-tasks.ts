@@ -3,6 +3,7 @@
  * Each process loads only what it needs.
  */
 export const libraryTasks = {
+  warmUp: async () => {},
   scanFolder: async (folder: string) => (await import('./scanner')).scanFolder(folder),
   resolvePaths: async (paths: string[]) => (await import('./scanner')).resolvePaths(paths),
   renderThumbnail: async (path: string, longEdge: number, quality: number) =>
