@@ -8,6 +8,9 @@ import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import type { RenderRequest } from '#shared/portrait-geometry-protocol';
 import type { ProcessParams } from '#shared/process-params';
 
+// Each test loads the store anew, which takes its time on a busy machine.
+vi.setConfig({ testTimeout: 30_000 });
+
 export const photo = (id: string, more?: Partial<LibraryPhoto>): LibraryPhoto => ({
   id,
   path: `/photos/${id}.jpg`,

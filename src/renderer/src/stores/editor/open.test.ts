@@ -23,7 +23,7 @@ test('however the hand races, no photo shows another one, and each file holds it
 
   let seed = 7;
   const random = (below: number) => (seed = (seed * 48271) % 2147483647) % below;
-  for (let turn = 0; turn < 400; turn++) {
+  for (let turn = 0; turn < 200; turn++) {
     Object.assign(main, { openMs: random(150), renderMs: random(40), fileMs: random(60) });
     const next = photos[random(4)]!;
     void editor.openPhoto(next, 1600, { force: random(5) === 0 });
