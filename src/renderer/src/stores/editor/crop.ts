@@ -1,17 +1,66 @@
-import type { AspectPresetId, CropRect } from '#shared/editor-types';
+import {
+  ASPECT_PRESETS,
+  centeredCropForAspect,
+  clampStraightenDeg,
+  defaultGeometry,
+  rotatedDimensions,
+  type AspectPresetId,
+  type CropRect,
+  type EditGeometry,
+  type Rotation,
+} from '#shared/editor-types';
+import { flushCurrentPhotoEdits } from './edit-cache';
+import { state } from './state';
 
-export function rotateClockwise() {}
+const WHOLE_FRAME: CropRect = { x: 0, y: 0, width: 1, height: 1 };
 
-export function rotateCounterClockwise() {}
+function change(geometry: Partial<EditGeometry>) {
+  if (!state.photo) return;
+  state.geometry = { ...state.geometry, ...geometry };
+  flushCurrentPhotoEdits();
+}
 
-export function setStraightenDeg(_degrees: number) {}
+/** Crop and straightening belong to the frame as it stood. */
+function turn(degrees: number) {
+  const rotation = ((state.geometry.rotation + degrees) % 360) as Rotation;
+  change({ ...defaultGeometry(), rotation });
+}
 
-export function setCropRect(_crop: CropRect) {}
+export const rotateClockwise = () => turn(90);
+export const rotateCounterClockwise = () => turn(270);
 
-export function setAspectPreset(_preset: AspectPresetId) {}
+export function setStraightenDeg(degrees: number) {
+  change({ straightenDeg: clampStraightenDeg(degrees) });
+}
 
-export function beginCrop() {}
+export function setCropRect(crop: CropRect) {
+  change({ crop });
+}
 
-export function finishCrop() {}
+export function setAspectPreset(id: AspectPresetId) {
+  const preset = ASPECT_PRESETS.find((known) => known.id === id);
+  if (!preset) return;
+  if (id === 'free') return change({ aspectPreset: id });
+  const { rotation, straightenDeg } = state.geometry;
+  const frame = rotatedDimensions(state.previewWidth, state.previewHeight, rotation, straightenDeg);
+  const ratio = preset.ratio ?? frame.width / frame.height;
+  change({ aspectPreset: id, crop: centeredCropForAspect(frame.width, frame.height, ratio) });
+}
 
-export function resetGeometry() {}
+export function beginCrop() {
+  state.cropCommitted = false;
+  state.activeAdjustTab = 'crop';
+}
+
+export function finishCrop() {
+  if (!state.photo) return;
+  state.cropCommitted = true;
+  state.activeAdjustTab = 'basic';
+  change({ crop: state.geometry.crop ?? WHOLE_FRAME });
+}
+
+export function resetGeometry() {
+  if (!state.photo) return;
+  state.cropCommitted = false;
+  change(defaultGeometry());
+}
