@@ -8,6 +8,7 @@ import { version } from '../../package.json';
 import { appHandlers } from './app-handlers';
 import { serveAssets } from './asset-scheme';
 import { cloudLinkHandlers } from './cloud-link/handlers';
+import { warmUpDecodeChild } from './editor/decode-preview-process-host';
 import { editorHandlers } from './editor/handlers';
 import { applyPhotoSwitchMainCachePolicy } from './editor/photo-switch-machine-policy';
 import { libraryHandlers } from './library/handlers';
@@ -55,4 +56,5 @@ const window = await shell.openWindow({
   settings: { served: bridge.served() },
 });
 serveConnection(bridge, window.connection);
+warmUpDecodeChild();
 warmUpLibraryProcesses();
