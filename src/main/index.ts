@@ -1,3 +1,4 @@
+import { totalmem } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { serveConnection } from '#shared/bridge/connection';
@@ -10,9 +11,11 @@ import { authHandlers } from './auth/handlers';
 import { createHeldSession } from './auth/held-session';
 import { cloudLinkHandlers } from './cloud-link/handlers';
 import { editorHandlers } from './editor/handlers';
+import { applyPhotoSwitchMainCachePolicy } from './editor/photo-switch-machine-policy';
 import { libraryHandlers } from './library/handlers';
 import { PhotoThumbRegistry } from './library/photo-thumb-registry';
 import { serveThumbnails } from './library/thumb-protocol';
+import { machineHandlers } from './machine-handlers';
 import { openAlbumService } from './net/open-album-service';
 import {
   resolveApplicationResources,
@@ -26,6 +29,8 @@ const resources = resolveApplicationResources(moduleFolder);
 
 const shell = await openDesktopShell({ name: 'orvane-tavio', title: 'Orvane Tavio' });
 
+applyPhotoSwitchMainCachePolicy(totalmem());
+
 const thumbRegistry = new PhotoThumbRegistry();
 const thumbFolder = join(shell.folders.cache, 'thumbnails');
 
@@ -34,8 +39,9 @@ const { service, hosts } = openAlbumService(shell, moduleFolder);
 const session = createHeldSession(service, bridge.push);
 
 bridge.serve(appHandlers({ shell, version }));
+bridge.serve(machineHandlers({ shell }));
 bridge.serve(libraryHandlers(shell, thumbRegistry));
-bridge.serve(editorHandlers({ folders: shell.folders }));
+bridge.serve(editorHandlers(shell.folders, thumbFolder));
 bridge.serve(authHandlers({ service, session, hosts, shell }));
 bridge.serve(cloudLinkHandlers({ service, session, shell }));
 
