@@ -10,6 +10,7 @@ import { serveAssets } from './asset-scheme';
 import { authHandlers } from './auth/handlers';
 import { createHeldSession } from './auth/held-session';
 import { cloudLinkHandlers } from './cloud-link/handlers';
+import { warmUpDecodeChild } from './editor/decode-preview-process-host';
 import { editorHandlers } from './editor/handlers';
 import { applyPhotoSwitchMainCachePolicy } from './editor/photo-switch-machine-policy';
 import { libraryHandlers } from './library/handlers';
@@ -61,3 +62,4 @@ const window = await shell.openWindow({
   settings: { served: bridge.served() },
 });
 serveConnection(bridge, window.connection);
+warmUpDecodeChild();
