@@ -32,7 +32,7 @@ describe('writing', () => {
     await open(a);
     main.fileMs = 5000;
     editor.setParam('exposure', 0.1);
-    await pass(500);
+    await pass(700);
     main.fileMs = 1;
     editor.setParam('exposure', 0.2);
     const saved = editor.persistAllPendingPhotoEditsNow();
