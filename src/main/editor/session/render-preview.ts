@@ -7,6 +7,7 @@ import type { RenderRequest } from '#shared/portrait-geometry-protocol';
 import type { PreviewFrame } from '#shared/preview-session-types';
 import { contentText, STAGE_PARAM_KEYS, type StageCacheKeyInput } from '#shared/preview-stage';
 import { getPreviewFeatureFlags } from '#shared/preview-quality';
+import { replacesSky } from '#shared/preview-settle-kind';
 import {
   extractImageBeautifyParams,
   isImageBeautifyIdentity,
@@ -30,9 +31,8 @@ let newest = new AbortController();
 export async function renderPreview(params: ProcessParams, request?: RenderRequest): Promise<PreviewFrame> {
   const checked = request && validateRenderPreviewRequest(request);
   if (checked?.ok === false) throw new Error(checked.reason);
-  const session = activeSession();
-  if (!session) throw new Error(NO_SESSION);
-  sessionFor(request?.geometry.previewSessionId);
+  if (!activeSession()) throw new Error(NO_SESSION);
+  const session = sessionFor(request?.geometry.previewSessionId);
   if (request) {
     noteRenderRequestStarted(request.renderRequestId);
     newest.abort(new Error('STALE_RENDER_REQUEST'));
@@ -74,11 +74,9 @@ async function ensureMattes(
   params: ProcessParams,
   request?: RenderRequest,
 ): Promise<string | undefined> {
-  const image = extractImageBeautifyParams(params);
-  if (isImageBeautifyIdentity(image)) return undefined;
-  const wantsSky = image.skyReplacePreset !== null && image.skyReplaceStrength > 0.001;
+  if (isImageBeautifyIdentity(extractImageBeautifyParams(params))) return undefined;
   const person = ensureHairMatte(session);
-  const sky = wantsSky ? ensureSkyMatte(session) : undefined;
+  const sky = replacesSky(params) ? ensureSkyMatte(session) : undefined;
   await person;
   // The sky goes on being computed for a later frame.
   return request?.deferHeavyMattes && !session.skyMatte ? undefined : sky;
