@@ -15,6 +15,7 @@ import { warmUpDecodeChild } from './editor/decode-preview-process-host';
 import { editorHandlers } from './editor/handlers';
 import { applyPhotoSwitchMainCachePolicy } from './editor/photo-switch-machine-policy';
 import { libraryHandlers } from './library/handlers';
+import { warmUpLibraryProcesses } from './library/library-processes';
 import { PhotoThumbRegistry } from './library/photo-thumb-registry';
 import { serveThumbnails } from './library/thumb-protocol';
 import { keepLog } from './log-file';
@@ -68,3 +69,4 @@ const window = await shell.openWindow({
 });
 serveConnection(bridge, window.connection);
 warmUpDecodeChild();
+warmUpLibraryProcesses();
