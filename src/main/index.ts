@@ -6,8 +6,11 @@ import { openDesktopShell } from '#shell/index';
 import { version } from '../../package.json';
 import { appHandlers } from './app-handlers';
 import { serveAssets } from './asset-scheme';
+import { cloudLinkHandlers } from './cloud-link/handlers';
 import { editorHandlers } from './editor/handlers';
 import { libraryHandlers } from './library/handlers';
+import { PhotoThumbRegistry } from './library/photo-thumb-registry';
+import { serveThumbnails } from './library/thumb-protocol';
 import {
   resolveApplicationResources,
   resolvePackagedPreload,
@@ -19,12 +22,17 @@ const resources = resolveApplicationResources(moduleFolder);
 
 const shell = await openDesktopShell({ name: 'orvane-tavio', title: 'Orvane Tavio' });
 
+const thumbRegistry = new PhotoThumbRegistry();
+const thumbFolder = join(shell.folders.cache, 'thumbnails');
+
 const bridge = createBridgeRegistry();
 bridge.serve(appHandlers({ shell, version }));
-bridge.serve(libraryHandlers({ dialogs: shell.dialogs }));
-bridge.serve(editorHandlers());
+bridge.serve(libraryHandlers(shell, thumbRegistry));
+bridge.serve(editorHandlers({ folders: shell.folders }));
+bridge.serve(cloudLinkHandlers({ folders: shell.folders }));
 
 shell.serveScheme('pellux-asset', serveAssets(resources));
+shell.serveScheme('pellux-thumb', serveThumbnails(thumbRegistry, thumbFolder));
 
 const window = await shell.openWindow({
   page: resolvePackagedRenderer(moduleFolder),

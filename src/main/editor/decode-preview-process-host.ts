@@ -1,0 +1,190 @@
+import { fork } from 'node:child_process';
+import { dirname } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { DecodedPreview, RawSourceMeta } from '#shared/decode-types';
+import type { RawDecodeOptions } from '#shared/editor-types';
+import { resolvePackagedMainSibling, unpackedPath } from '../packaged-out-path';
+import { decodePreviewSource } from './decode-preview';
+
+export interface DecodeRequest {
+  id: number;
+  sourcePath: string;
+  longEdge: number;
+  options?: RawDecodeOptions;
+}
+
+export type DecodeReply =
+  | { id: number; ok: true; width: number; height: number; rgb: Uint8Array; raw: RawSourceMeta | null }
+  | { id: number; ok: false; error: string };
+
+interface DecodeChildEvents {
+  spawn: [];
+  message: [reply: DecodeReply];
+  exit: [code: number | null, signal?: string | null];
+  error: [error: Error];
+}
+
+export interface DecodeChildProcessLike {
+  readonly killed: boolean;
+  postMessage(request: DecodeRequest): void;
+  /** At once, without a chance to finish; answers whether the signal was sent. */
+  kill(): boolean;
+  on<E extends keyof DecodeChildEvents>(event: E, listener: (...args: DecodeChildEvents[E]) => void): void;
+}
+
+const TIMEOUT_MS = 60_000;
+
+/** The message of a decode that `cancelDecodeInFlight` has ended. */
+export const DECODE_PREVIEW_CANCELLED = 'DECODE_PREVIEW_CANCELLED';
+
+/** Whether the child failed, not the decode. */
+export const isDecodePreviewWorkerCrash = (error: unknown): boolean =>
+  error instanceof Error &&
+  /decode-preview worker (exited unexpectedly|failed to spawn|IPC error)/.test(error.message);
+
+/** The photo it was decoding may have brought the child down, so it must not come near this process. */
+class EndedBySignal extends Error {}
+
+interface Outstanding {
+  resolve(decoded: DecodedPreview): void;
+  reject(error: Error): void;
+  timer: NodeJS.Timeout;
+}
+
+type DecodeHere = typeof decodePreviewSource;
+
+/**
+ * One reused child that decodes all requests side by side. With `decodeHere`, a photo is still decoded when
+ * the child can't work; without it, the failure is reported.
+ */
+export function createDecodeHost(startChild: () => DecodeChildProcessLike, decodeHere?: DecodeHere) {
+  let shared: Link | null = null;
+  const busy = new Set<Link>();
+  let lastId = 0;
+
+  interface Link {
+    request(...args: Parameters<DecodeHere>): Promise<DecodedPreview>;
+    end(reason: string): void;
+  }
+
+  function openLink(): Link {
+    const child = startChild();
+    const outstanding = new Map<number, Outstanding>();
+    let spawned = false;
+
+    const take = (id: number) => {
+      const request = outstanding.get(id);
+      outstanding.delete(id);
+      clearTimeout(request?.timer);
+      if (outstanding.size === 0) busy.delete(link);
+      return request;
+    };
+    const forget = () => {
+      if (shared === link) shared = null;
+    };
+    const fail = (error: Error) => {
+      forget();
+      for (const id of [...outstanding.keys()]) take(id)!.reject(error);
+    };
+
+    child.on('spawn', () => (spawned = true));
+    child.on('message', (reply) => {
+      const request = take(reply.id);
+      if (!reply.ok) return request?.reject(new Error(reply.error));
+      const { width, height, rgb, raw } = reply;
+      request?.resolve({ width, height, rgb: floatsOf(rgb), raw });
+    });
+    child.on('exit', (code, signal) => {
+      const text = `decode-preview worker exited unexpectedly (${signal ?? `code ${code}`})`;
+      fail(signal ? new EndedBySignal(text) : new Error(text));
+    });
+    child.on('error', (error) => {
+      fail(new Error(`decode-preview worker ${spawned ? 'IPC error' : 'failed to spawn'}: ${error.message}`));
+      child.kill();
+    });
+
+    const link: Link = {
+      request: (sourcePath, longEdge, options) =>
+        new Promise((resolve, reject) => {
+          const id = ++lastId;
+          const timer = setTimeout(() => {
+            take(id)!.reject(new Error(`decode-preview worker timed out after ${TIMEOUT_MS}ms`));
+            // It hangs. Its other requests fail with it, and start again.
+            forget();
+            child.kill();
+          }, TIMEOUT_MS);
+          outstanding.set(id, { resolve, reject, timer });
+          busy.add(link);
+          child.postMessage({ id, sourcePath, longEdge: longEdge!, ...(options && { options }) });
+        }),
+      end(reason) {
+        child.kill();
+        fail(new Error(reason));
+      },
+    };
+    return link;
+  }
+
+  /** Another photo may have ended the child both shared. Whichever ends one of its own is at fault. */
+  async function decodeAlone(...args: Parameters<DecodeHere>) {
+    const link = openLink();
+    try {
+      return await link.request(...args);
+    } catch (error) {
+      if (!(error instanceof EndedBySignal)) throw error;
+      throw new Error(`照片文件已损坏，解码中断（${error.message}）`, { cause: error });
+    } finally {
+      link.end(DECODE_PREVIEW_CANCELLED);
+    }
+  }
+
+  return {
+    /** The first decode then needn't wait for the child to start. */
+    warmUp() {
+      shared ??= openLink();
+    },
+    async decode(...args: Parameters<DecodeHere>): Promise<DecodedPreview> {
+      try {
+        shared ??= openLink();
+        return await shared.request(...args);
+      } catch (error) {
+        if (!decodeHere || !isDecodePreviewWorkerCrash(error)) throw error;
+        console.warn(`[editor] ${(error as Error).message}`);
+        return error instanceof EndedBySignal ? decodeAlone(...args) : decodeHere(...args);
+      }
+    },
+    /** An idle child stays. */
+    cancel() {
+      for (const link of [...busy]) link.end(DECODE_PREVIEW_CANCELLED);
+    },
+  };
+}
+
+function floatsOf(bytes: Uint8Array): Float32Array {
+  // A buffer's own `slice` would be another view on the same place.
+  const aligned = bytes.byteOffset % 4 === 0 ? bytes : new Uint8Array(bytes);
+  return new Float32Array(aligned.buffer, aligned.byteOffset, aligned.byteLength / 4);
+}
+
+function startWorker(): DecodeChildProcessLike {
+  const moduleFolder = dirname(fileURLToPath(import.meta.url));
+  const program = unpackedPath(resolvePackagedMainSibling(moduleFolder, 'decode-preview-worker.js'));
+  const child = fork(program, { serialization: 'advanced', execArgv: [] });
+  // It must not keep this process alive.
+  child.unref();
+  child.channel?.unref();
+  return {
+    get killed() {
+      return child.killed;
+    },
+    postMessage: (request) => void child.send(request, (error) => error && child.emit('error', error)),
+    kill: () => child.kill('SIGKILL'),
+    on: (event, listener) => void child.on(event, listener as (...args: unknown[]) => void),
+  };
+}
+
+const host = createDecodeHost(startWorker, decodePreviewSource);
+
+export const decodePreviewSourceIsolated = host.decode;
+export const cancelDecodeInFlight = host.cancel;
+export const warmUpDecodeChild = host.warmUp;

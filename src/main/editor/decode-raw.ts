@@ -1,0 +1,33 @@
+import type { DecodedPreview, RawSourceMeta } from '#shared/decode-types';
+import type { RawDenoiseMode, RawWbMode } from '#shared/editor-types';
+import { hasLibRaw } from '#pellux-native';
+
+export const isLibRawAvailable = (): boolean => hasLibRaw();
+
+/** Develops the sensor's data: upright, its long edge no longer than asked for. */
+export async function decodeRawSource(
+  sourcePath: string,
+  maxLongEdge: number,
+  wbMode: RawWbMode,
+  lensCorrect: boolean,
+  denoiseMode: RawDenoiseMode,
+  temperature: number,
+  tint: number,
+): Promise<DecodedPreview> {
+  throw new Error(`RAW: ${[sourcePath, maxLongEdge, wbMode, lensCorrect, denoiseMode, temperature, tint]}`);
+}
+
+/**
+ * What the user should know when a development went without lens correction. Lenses missing in the database
+ * are no news: that goes for most new cameras.
+ */
+export function lensCorrectWarning(
+  raw: RawSourceMeta | null | undefined,
+  lensCorrectOn: boolean,
+): string | null {
+  if (!raw || !lensCorrectOn || raw.decodeSource === 'embedded' || raw.lensCorrectApplied) return null;
+  const detail = raw.lensCorrectDetail ?? '';
+  if (detail.includes('not linked')) return `当前版本未包含 Lensfun，未做镜头校正（${detail}）`;
+  if (detail.includes('database not found')) return '缺少镜头数据库，未做镜头校正';
+  return null;
+}

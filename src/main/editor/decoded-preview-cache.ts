@@ -1,0 +1,61 @@
+import type { DecodedPreview, DecodedPreviewKeyInput } from '#shared/decode-types';
+import { RAW_DECODE_DEFAULTS } from '#shared/editor-types';
+import { isRawFile } from '#shared/photo-files';
+
+/** Whole float frames of up to 128 MB, so only a few; the machine's memory decides how many. */
+const DEFAULT_MAX_ENTRIES = 2;
+
+let maxEntries = DEFAULT_MAX_ENTRIES;
+
+/** Least recently used first. */
+const entries = new Map<string, { sourcePath: string; decoded: DecodedPreview }>();
+
+/** The development's choices count only where there is a development. */
+export function decodedPreviewCacheKey(input: DecodedPreviewKeyInput): string {
+  const developed = isRawFile(input.sourcePath) && input.rawSource === 'libraw';
+  const { rawSource, rawWbMode, lensCorrect, denoiseMode, wbTemperature, wbTint } = developed
+    ? input
+    : RAW_DECODE_DEFAULTS;
+  const raw = [rawSource, rawWbMode, lensCorrect, denoiseMode, wbTemperature, wbTint];
+  return JSON.stringify([input.sourcePath, input.longEdge, input.fileTag, ...raw]);
+}
+
+export const hasCachedDecodedPreview = (input: DecodedPreviewKeyInput) =>
+  entries.has(decodedPreviewCacheKey(input));
+
+/** A copy, which the caller may change. */
+export function getCachedDecodedPreview(input: DecodedPreviewKeyInput): DecodedPreview | null {
+  const key = decodedPreviewCacheKey(input);
+  const entry = entries.get(key);
+  if (!entry) return null;
+  entries.delete(key);
+  entries.set(key, entry);
+  return { ...entry.decoded, rgb: entry.decoded.rgb.slice() };
+}
+
+/** Takes the frame over: nobody may write to it from now on. */
+export function setCachedDecodedPreview(input: DecodedPreviewKeyInput, decoded: DecodedPreview): void {
+  const key = decodedPreviewCacheKey(input);
+  entries.delete(key);
+  entries.set(key, { sourcePath: input.sourcePath, decoded });
+  evict();
+}
+
+export function dropDecodedPreviewsForSourcePath(sourcePath: string): void {
+  for (const [key, entry] of entries) if (entry.sourcePath === sourcePath) entries.delete(key);
+}
+
+export const clearDecodedPreviewCache = () => entries.clear();
+
+/** Null for the default. */
+export function configureDecodedPreviewCacheMaxEntries(count: number | null): void {
+  maxEntries = count ?? DEFAULT_MAX_ENTRIES;
+  evict();
+}
+
+function evict(): void {
+  for (const key of entries.keys()) {
+    if (entries.size <= maxEntries) return;
+    entries.delete(key);
+  }
+}

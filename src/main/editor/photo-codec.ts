@@ -1,0 +1,83 @@
+import { open } from 'node:fs/promises';
+import sharp, { type Sharp } from 'sharp';
+import type { PixelRect } from '#shared/preview-inspect-tiles';
+
+// The codec library remembers pictures by path, and would answer the old one for a file that has changed.
+sharp.cache(false);
+
+export interface Pixels {
+  width: number;
+  height: number;
+  /** Interleaved, sRGB-encoded, 0..1. */
+  rgb: Float32Array;
+}
+
+/** Some cameras end their JPEGs with stray bytes, so warnings alone don't fail a photo; missing data does. */
+const CODEC_OPTIONS = { failOn: 'error' } as const;
+
+/** Goes by the content, so that a wrongly named photo opens and nothing but a photo does. */
+export async function openPhoto(sourcePath: string): Promise<Sharp> {
+  const format = formatOf(await readHead(sourcePath));
+  if (!format) throw new Error('照片格式不受支持，或文件已损坏');
+  return sharp(sourcePath, CODEC_OPTIONS);
+}
+
+async function readHead(path: string): Promise<Buffer> {
+  const file = await open(path);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(16), 0, 16, 0);
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await file.close();
+  }
+}
+
+function formatOf(head: Buffer) {
+  const text = head.toString('latin1');
+  if (text.startsWith('\xff\xd8\xff')) return 'jpeg';
+  if (text.startsWith('\x89PNG')) return 'png';
+  if (/^(II[*+]\0|MM\0[*+])/.test(text)) return 'tiff';
+  if (/^RIFF.{4}WEBP/s.test(text)) return 'webp';
+  if (/^.{4}ftyp(avi[fs]|mif1|msf1|he[iv][cxms])/s.test(text)) return 'heif';
+  return null;
+}
+
+/** Upright, in sRGB, without alpha; the whole picture or a part of it, scaled down to the long edge. */
+export async function readPixels(
+  photo: Sharp,
+  { longEdge = Infinity, region }: { longEdge?: number; region?: PixelRect } = {},
+): Promise<Pixels> {
+  const { autoOrient: size, hasAlpha, depth } = await photo.metadata();
+  const deep = depth !== 'uchar';
+  const shrinks = Math.max(size.width, size.height) > longEdge;
+
+  let picture = photo.clone().autoOrient();
+  if (region) {
+    const { x, y, width, height } = region;
+    picture = picture.extract({ left: x, top: y, width, height });
+  }
+  const samples = (image: Sharp) =>
+    image
+      .toColourspace(deep ? 'rgb16' : 'srgb')
+      .removeAlpha()
+      .raw({ depth: deep ? 'ushort' : 'uchar' })
+      .toBuffer({ resolveWithObject: true });
+  const shrink = (image: Sharp) => image.resize({ width: longEdge, height: longEdge, fit: 'inside' });
+
+  let read;
+  if (shrinks && hasAlpha) {
+    // Scaled together with its alpha, a picture would lose the colours of what is transparent.
+    const { data, info } = await samples(picture);
+    const { width, height } = info;
+    read = await samples(shrink(sharp(data, { raw: { width, height, channels: 3 } })));
+  } else {
+    read = await samples(shrinks ? shrink(picture) : picture);
+  }
+
+  const { data, info } = read;
+  const values = deep ? new Uint16Array(data.buffer, data.byteOffset, data.length / 2) : data;
+  const rgb = new Float32Array(values.length);
+  const white = deep ? 65535 : 255;
+  for (let i = 0; i < rgb.length; i++) rgb[i] = values[i]! / white;
+  return { width: info.width, height: info.height, rgb };
+}

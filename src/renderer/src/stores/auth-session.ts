@@ -1,0 +1,31 @@
+import type { AuthSession, AuthUser } from '#shared/auth-types';
+
+/** The desktop shell keeps this key's value encrypted on the disk. */
+const STORAGE_KEY = 'orvane.auth.v1';
+
+export function loadPersistedSession(): AuthSession | null {
+  try {
+    const stored = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? 'null') as Partial<AuthSession> | null;
+    if (!stored || typeof stored.token !== 'string' || !stored.token) return null;
+    return {
+      token: stored.token,
+      user: isRecord(stored.user) ? stored.user : null,
+      ...(typeof stored.expiresAt === 'number' && { expiresAt: stored.expiresAt }),
+    };
+  } catch (error) {
+    // The parser's own text would quote the session.
+    console.error('[auth] failed to load session:', (error as Error).name);
+    return null;
+  }
+}
+
+export function persistSession(token: string | null, user: AuthUser | null, expiresAt: number | null) {
+  try {
+    if (!token) localStorage.removeItem(STORAGE_KEY);
+    else localStorage.setItem(STORAGE_KEY, JSON.stringify({ token, user, ...(expiresAt && { expiresAt }) }));
+  } catch (error) {
+    console.error('[auth] failed to persist session:', error);
+  }
+}
+
+const isRecord = (value: unknown): value is AuthUser => typeof value === 'object' && value !== null;

@@ -1,0 +1,84 @@
+import { defineStore } from 'pinia';
+import { computed, ref } from 'vue';
+import { useCloudLinkStore } from './cloud-link';
+import { useWorkspaceStore } from './workspace';
+
+const FOCUS_PREF_KEY = 'pellux.workbench.focusMode';
+
+export type CloudTaskPhase = 'idle' | 'ready' | 'editing' | 'uploading' | 'exhausted';
+
+/**
+ * The queue of photos that are retouched for a bound cloud album. Its actions are offered only in that
+ * context, which needs an album.
+ */
+export const useCloudTaskStore = defineStore('cloud-task', () => {
+  const workspace = useWorkspaceStore();
+  const cloudLink = useCloudLinkStore();
+
+  const focusMode = ref(loadFocusPref());
+  const phase = ref<CloudTaskPhase>('idle');
+  const queueIds = ref<string[]>([]);
+  const currentIndex = ref(0);
+  const lastError = ref<string | null>(null);
+
+  const isCloudTaskContext = computed(() => {
+    const project = workspace.activeProject;
+    return (
+      project?.kind === 'cloud' &&
+      Boolean(project.cloudAlbumId) &&
+      cloudLink.binding?.albumId === project.cloudAlbumId
+    );
+  });
+  const isCloudTaskMode = computed(() => isCloudTaskContext.value && !focusMode.value);
+  const currentPhotoId = computed(() => queueIds.value[currentIndex.value] ?? null);
+  const queueLength = computed(() => queueIds.value.length);
+
+  function setFocusMode(on: boolean) {
+    focusMode.value = on;
+    try {
+      localStorage.setItem(FOCUS_PREF_KEY, on ? '1' : '0');
+    } catch {
+      // The choice then holds for this run.
+    }
+  }
+
+  /** Starts or goes on with the queue when the retouch page comes into task mode. */
+  async function ensureActive(): Promise<void> {}
+
+  /** One sync with the album, then the queue anew. */
+  async function pullMorePending(): Promise<void> {}
+
+  /** Exports the open photo, uploads it back and opens the next one. */
+  async function exportUploadAndNext(): Promise<void> {}
+
+  /** The photo that the gallery wants retouched now. */
+  function focusPhoto(_photoId: string) {}
+
+  function setQueueFromPhotoIds(_photoIds: string[]) {}
+
+  return {
+    focusMode,
+    phase,
+    queueIds,
+    currentIndex,
+    lastError,
+    isCloudTaskContext,
+    isCloudTaskMode,
+    currentPhotoId,
+    queueLength,
+    setFocusMode,
+    ensureActive,
+    pullMorePending,
+    exportUploadAndNext,
+    focusPhoto,
+    setQueueFromPhotoIds,
+  };
+});
+
+function loadFocusPref(): boolean {
+  try {
+    return localStorage.getItem(FOCUS_PREF_KEY) === '1';
+  } catch {
+    return false;
+  }
+}
