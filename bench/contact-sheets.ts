@@ -7,6 +7,7 @@ import { defaultProcessParams } from '#pellux-native';
 import type { ProcessParams } from '#shared/process-params';
 import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
 import { applyColorGrade } from '../src/main/editor/apply-color-grade';
+import { listBundledStyleLutPresets } from '../src/main/editor/style-lut-presets';
 
 /** Where photographs for trying things may lie; without them the charts alone are drawn. */
 const PHOTOS = join(dirname(fileURLToPath(import.meta.url)), '../../shared/samples');
@@ -42,7 +43,12 @@ function sheets(): Sheet[] {
   );
   const bands = ['red', 'orange', 'yellow', 'green', 'aqua', 'blue', 'purple', 'magenta'];
   const moveBand = (index: number, value: number) => bands.map((_, i) => (i === index ? value : 0));
+  const looks = listBundledStyleLutPresets().map(({ id, path }) => ({
+    title: id,
+    params: { styleLutPath: path, styleLutIntensity: 1 },
+  }));
   return [
+    { name: 'looks', columns: [{ title: 'none', params: {} }, ...looks] },
     ...scalars.map(([name]) =>
       slider(name, name === 'sharpen' || name === 'denoise' ? ONE_WAY : TWO_WAY, (value) => ({
         [name]: value,

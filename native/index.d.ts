@@ -35,6 +35,8 @@ export interface GradeLook {
 
 export interface ColorGradeBundleOptions extends FrameWorkOptions, Pick<ColorGradeOptions, 'placement'> {
   look?: GradeLook;
+  /** Keeps moves of the hue bands away from what was bright before the grade. */
+  avoidBright?: boolean;
 }
 
 /**

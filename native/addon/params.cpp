@@ -51,7 +51,7 @@ struct Writer {
 double readNumber(const Napi::Object& record, const char* name) {
   const Napi::Value value = record.Get(name);
   if (!value.IsNumber() || !std::isfinite(value.As<Napi::Number>().DoubleValue())) {
-    throw Napi::TypeError::New(record.Env(), std::string("number expected: ") + name + " is no number");
+    throw Napi::TypeError::New(record.Env(), std::string(name) + " is no number");
   }
   return value.As<Napi::Number>();
 }

@@ -77,11 +77,8 @@ struct Frame {
     const size_t offset = 3 * (size_t(strip.y) * width + strip.x);
     if (window) window->read(strip.x, strip.y, strip.count, strip.r, strip.g, strip.b);
     else spread(strip, rgb + offset);
-    if (surroundings) {
-      float luma[Strip::capacity];
-      for (int i = 0; i < strip.count; i++) luma[i] = luminance(strip.r[i], strip.g[i], strip.b[i]);
-      surroundings->compare(strip, luma);
-    }
+    for (int i = 0; i < strip.count; i++) strip.source[i] = luminance(strip.r[i], strip.g[i], strip.b[i]);
+    if (surroundings) surroundings->compare(strip);
     decode(strip);
     for (const Operator& op : grade.operators) op.run(strip);
     bringIntoRange(strip);

@@ -123,7 +123,7 @@ void Surroundings::smooth(int row) {
   blur(row, far_, [this](int y, int x) { return level_.row(y)[x]; }, smoothLevel_.row(row));
 }
 
-void Surroundings::compare(Strip& strip, const float* luma) const {
+void Surroundings::compare(Strip& strip) const {
   const double down = (strip.y + offsetY_ + 0.5) / cell_ - 0.5;
   const int above = int(std::floor(down));
   const float below = float(down - above);
@@ -153,8 +153,8 @@ void Surroundings::compare(Strip& strip, const float* luma) const {
     const int cell = int(place);
     const float right = place - float(cell);
     const auto between = [&](const float* row) { return row[cell] + (row[cell + 1] - row[cell]) * right; };
-    const float surface = between(slope) * luma[i] + between(level);
-    const float light = std::max(luma[i], 0.f) + toe;
+    const float surface = between(slope) * strip.source[i] + between(level);
+    const float light = std::max(strip.source[i], 0.f) + toe;
     strip.contrast[i] = gamma * fastLog2(light / (std::max(surface, 0.f) + toe));
     strip.texture[i] = gamma * fastLog2(light / (std::max(between(fine), 0.f) + toe));
   }

@@ -18,8 +18,8 @@ class Surroundings {
   /** Each needs all of the one before. This object must outlive them, and stay where it is. */
   std::vector<Pass> passes();
 
-  /** Fills in the strip's `contrast` and `texture`; `luma` holds its pixels, sRGB-encoded. */
-  void compare(Strip&, const float* luma) const;
+  /** Fills in the strip's `contrast` and `texture`. */
+  void compare(Strip&) const;
 
  private:
   struct Plane {

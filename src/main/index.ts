@@ -8,17 +8,14 @@ import { appHandlers } from './app-handlers';
 import { serveAssets } from './asset-scheme';
 import { cloudLinkHandlers } from './cloud-link/handlers';
 import { editorHandlers } from './editor/handlers';
+import { styleLutHandlers } from './editor/style-lut-handlers';
 import { libraryHandlers } from './library/handlers';
 import { PhotoThumbRegistry } from './library/photo-thumb-registry';
 import { serveThumbnails } from './library/thumb-protocol';
-import {
-  resolveApplicationResources,
-  resolvePackagedPreload,
-  resolvePackagedRenderer,
-} from './packaged-out-path';
+import { resolvePackagedPreload, resolvePackagedRenderer } from './packaged-out-path';
+import { resourcesDir } from './resources-dir';
 
 const moduleFolder = dirname(fileURLToPath(import.meta.url));
-const resources = resolveApplicationResources(moduleFolder);
 
 const shell = await openDesktopShell({ name: 'orvane-tavio', title: 'Orvane Tavio' });
 
@@ -29,9 +26,10 @@ const bridge = createBridgeRegistry();
 bridge.serve(appHandlers({ shell, version }));
 bridge.serve(libraryHandlers(shell, thumbRegistry));
 bridge.serve(editorHandlers({ folders: shell.folders }));
+bridge.serve(styleLutHandlers(shell));
 bridge.serve(cloudLinkHandlers({ folders: shell.folders }));
 
-shell.serveScheme('pellux-asset', serveAssets(resources));
+shell.serveScheme('pellux-asset', serveAssets(resourcesDir));
 shell.serveScheme('pellux-thumb', serveThumbnails(thumbRegistry, thumbFolder));
 
 const window = await shell.openWindow({

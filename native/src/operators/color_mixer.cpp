@@ -109,6 +109,10 @@ Operator colorMixer(const GradeSetup& setup) {
   const float less = (1 + std::min(saturation, 0.f)) * (1 + std::min(hslSaturation, 0.f));
   const float brighter = std::exp2(limited(params.hslLightness));
   const HslGuards guards = params.hslGuards;
+  // Between these, a pixel's own brightness decides.
+  const float dark = 165 / 255.f, bright = setup.avoidBright ? 205 / 255.f : 1e9f;
+
+  const float highest = guards.gamutPlainClamp != 0 ? 1 : 1e9f, lowest = highest == 1 ? 0 : -1e9f;
 
   return {[=, circle = HueCircle(params)](Strip& strip) {
 #pragma GCC ivdep
@@ -120,7 +124,8 @@ Operator colorMixer(const GradeSetup& setup) {
       // A hue that is hardly there must not be told apart: its noise would show as specks.
       const float value = std::sqrt(std::max(0.f, std::max(strip.r[i], std::max(strip.g[i], strip.b[i]))));
       const float guard = smoothStep(0, guards.neutralChromaFloor + 1e-6f, chroma) *
-                          smoothStep(guards.shadowProtectLo, guards.shadowProtectHi + 1e-6f, value + 1e-5f);
+                          smoothStep(guards.shadowProtectLo, guards.shadowProtectHi + 1e-6f, value + 1e-5f) *
+                          (1 - smoothStep(dark, bright, strip.source[i]));
       const float coloured = smoothStep(0, 0.08f, chroma);
 
       // How far this colour already is on its way from grey to the strongest that a screen can show.
@@ -142,8 +147,12 @@ Operator colorMixer(const GradeSetup& setup) {
       after = shift < 0 ? after * (1 + 0.34f * shift * guard) : after + 0.6f * shift * after * (1 - after);
       const float scale = gain * loss * std::min(1.f, after / (before + 1e-9f));
       const float red = colour.a * scale, yellow = colour.b * scale;
+      float rgb[3];
       linearFromOkLab({after, red * move.cosine - yellow * move.sine, red * move.sine + yellow * move.cosine},
-                      strip.r[i], strip.g[i], strip.b[i]);
+                      rgb[0], rgb[1], rgb[2]);
+      strip.r[i] = std::max(lowest, std::min(highest, rgb[0]));
+      strip.g[i] = std::max(lowest, std::min(highest, rgb[1]));
+      strip.b[i] = std::max(lowest, std::min(highest, rgb[2]));
     }
   }};
 }

@@ -8,7 +8,7 @@ Operator dehaze(const GradeSetup& setup) {
   const float amount = std::clamp(setup.params.dehaze, -1.f, 1.f);
   if (amount == 0) return {};
   if (amount < 0) {
-    const float veil = -0.22f * amount, light = 0.4f * veil;
+    const float veil = -0.2f * amount, light = 0.35f * veil;
     return {[=](Strip& strip) {
       for (float* channel : {strip.r, strip.g, strip.b}) {
         for (int i = 0; i < strip.count; i++) channel[i] = channel[i] * (1 - veil) + light;
@@ -22,7 +22,7 @@ Operator dehaze(const GradeSetup& setup) {
               // No part of a colour that haze has covered is darker than the haze.
               const float low = std::max(0.f, std::min(r, std::min(g, b)));
               const float around = low * fastExp2(-strip.contrast[i]);
-              const float haze = std::min(amount * 0.75f * around * around / (around + 0.12f), 0.8f * low);
+              const float haze = std::min(amount * 0.65f * around * around / (around + 0.12f), 0.8f * low);
               const float left = 1 / (1 - std::min(haze, 0.9f));
               strip.r[i] = (r - haze) * left;
               strip.g[i] = (g - haze) * left;

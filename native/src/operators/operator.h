@@ -16,6 +16,8 @@ namespace pellux {
 struct Strip {
   static constexpr int capacity = 512;
   alignas(64) float r[capacity], g[capacity], b[capacity];
+  /** Each pixel's luma before the grade, sRGB-encoded. */
+  alignas(64) float source[capacity];
   /** How much lighter each pixel is than what lies around it, in stops; for operators that ask for it. */
   alignas(64) float contrast[capacity];
   /** The same against the nearest pixels alone. */
@@ -39,6 +41,8 @@ struct GradeSetup {
   const Placement& placement;
   const StyleLook& look;
   int width, height;
+  /** Keeps moves of the hue bands away from what was bright before the grade. */
+  bool avoidBright;
 };
 
 /** Sets a tool up, and answers an empty operator when the edit leaves that tool alone. */

@@ -13,7 +13,7 @@ namespace {
 /** How far from grey the strongest tint takes a middle grey, in OKLab. */
 constexpr float strongest = 0.16f;
 
-/** What to add for each unit of light, so that a grey takes the hue (0 red, 0.5 cyan) and keeps its brightness. */
+/** By how much to change each channel's light, so that a grey takes the hue (0 red, 0.5 cyan) and keeps its brightness. */
 std::array<float, 3> tint(float hue, float strength) {
   std::array<float, 3> light;
   for (int i = 0; i < 3; i++) {
@@ -47,10 +47,10 @@ Operator splitToning(const GradeSetup& setup) {
       const float light = luminance(strip.r[i], strip.g[i], strip.b[i]);
       const float tone = bow(std::sqrt(std::clamp(light, 0.f, 1.f)), balance), dark = 1 - tone;
       // Each is at its fullest a third of the way in.
-      const float inShadow = 6.75f * tone * dark * dark * light, inHighlight = 6.75f * tone * tone * dark * light;
-      strip.r[i] += inShadow * shadow[0] + inHighlight * highlight[0];
-      strip.g[i] += inShadow * shadow[1] + inHighlight * highlight[1];
-      strip.b[i] += inShadow * shadow[2] + inHighlight * highlight[2];
+      const float inShadow = 6.75f * tone * dark * dark, inHighlight = 6.75f * tone * tone * dark;
+      strip.r[i] *= 1 + inShadow * shadow[0] + inHighlight * highlight[0];
+      strip.g[i] *= 1 + inShadow * shadow[1] + inHighlight * highlight[1];
+      strip.b[i] *= 1 + inShadow * shadow[2] + inHighlight * highlight[2];
     }
   }};
 }
