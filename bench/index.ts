@@ -1,7 +1,8 @@
+import { grade } from './grade';
 import { liveLoop } from './live-loop';
 import { printTable, type Benchmark } from './measure';
 
-const benchmarks: Benchmark[] = [liveLoop];
+const benchmarks: Benchmark[] = [grade, liveLoop];
 
 /** Runs those whose name contains one of the given words, or all. */
 export async function run(words: string[]) {

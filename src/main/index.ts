@@ -1,3 +1,4 @@
+import { totalmem } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { serveConnection } from '#shared/bridge/connection';
@@ -8,10 +9,12 @@ import { appHandlers } from './app-handlers';
 import { serveAssets } from './asset-scheme';
 import { cloudLinkHandlers } from './cloud-link/handlers';
 import { editorHandlers } from './editor/handlers';
+import { applyPhotoSwitchMainCachePolicy } from './editor/photo-switch-machine-policy';
 import { styleLutHandlers } from './editor/style-lut-handlers';
 import { libraryHandlers } from './library/handlers';
 import { PhotoThumbRegistry } from './library/photo-thumb-registry';
 import { serveThumbnails } from './library/thumb-protocol';
+import { machineHandlers } from './machine-handlers';
 import { resolvePackagedPreload, resolvePackagedRenderer } from './packaged-out-path';
 import { resourcesDir } from './resources-dir';
 
@@ -19,13 +22,16 @@ const moduleFolder = dirname(fileURLToPath(import.meta.url));
 
 const shell = await openDesktopShell({ name: 'orvane-tavio', title: 'Orvane Tavio' });
 
+applyPhotoSwitchMainCachePolicy(totalmem());
+
 const thumbRegistry = new PhotoThumbRegistry();
 const thumbFolder = join(shell.folders.cache, 'thumbnails');
 
 const bridge = createBridgeRegistry();
 bridge.serve(appHandlers({ shell, version }));
+bridge.serve(machineHandlers({ shell }));
 bridge.serve(libraryHandlers(shell, thumbRegistry));
-bridge.serve(editorHandlers({ folders: shell.folders }));
+bridge.serve(editorHandlers(shell.folders, thumbFolder));
 bridge.serve(styleLutHandlers(shell));
 bridge.serve(cloudLinkHandlers({ folders: shell.folders }));
 

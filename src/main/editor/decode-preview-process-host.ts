@@ -1,4 +1,5 @@
 import { fork } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { DecodedPreview, RawSourceMeta } from '#shared/decode-types';
@@ -166,9 +167,11 @@ function floatsOf(bytes: Uint8Array): Float32Array {
   return new Float32Array(aligned.buffer, aligned.byteOffset, aligned.byteLength / 4);
 }
 
+const program = unpackedPath(
+  resolvePackagedMainSibling(dirname(fileURLToPath(import.meta.url)), 'decode-preview-worker.js'),
+);
+
 function startWorker(): DecodeChildProcessLike {
-  const moduleFolder = dirname(fileURLToPath(import.meta.url));
-  const program = unpackedPath(resolvePackagedMainSibling(moduleFolder, 'decode-preview-worker.js'));
   const child = fork(program, { serialization: 'advanced', execArgv: [] });
   // It must not keep this process alive.
   child.unref();
@@ -185,6 +188,7 @@ function startWorker(): DecodeChildProcessLike {
 
 const host = createDecodeHost(startWorker, decodePreviewSource);
 
-export const decodePreviewSourceIsolated = host.decode;
+/** Run from its sources, the module has no built program beside it. */
+export const decodePreviewSourceIsolated = existsSync(program) ? host.decode : decodePreviewSource;
 export const cancelDecodeInFlight = host.cancel;
 export const warmUpDecodeChild = host.warmUp;

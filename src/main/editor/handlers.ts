@@ -1,12 +1,12 @@
 import { randomBytes } from 'node:crypto';
-import { join } from 'node:path';
 import { AI_USER_COPY, type AiFailure } from '#shared/ai-runtime';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import type { ShellFolders } from '#shell/port';
+import { photoEditFolder } from './photo-edit-cache';
 import { photoEditHandlers } from './photo-edit-handlers';
 import * as session from './preview-session';
 
-export function editorHandlers({ folders }: { folders: ShellFolders }) {
+export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
   return {
     'editor:defaultParams': session.getDefaultParams,
     'editor:openPreview': session.openPreview,
@@ -29,7 +29,7 @@ export function editorHandlers({ folders }: { folders: ShellFolders }) {
       return missingModel();
     },
     'editor:clearAutoColor': session.clearAutoColor,
-    ...photoEditHandlers(join(folders.data, 'photo-edits')),
+    ...photoEditHandlers(photoEditFolder(folders), thumbFolder),
   } satisfies Partial<RequestHandlers>;
 }
 

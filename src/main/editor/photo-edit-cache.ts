@@ -3,10 +3,14 @@ import { join } from 'node:path';
 import { isRecord } from '#shared/is-record';
 import { hydratePersistedLayers } from '#shared/layered-color-grade';
 import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
+import { photoIdForPath } from '#shared/photo-id';
 import { normalizeParamsForReshapeReplay } from '#shared/reshape-engine';
+import type { ShellFolders } from '#shell/port';
 import { replaceFile } from '#shell/replace-file';
 
-export const photoEditFile = (folder: string, photoId: string) => join(folder, `${photoId}.json`);
+export const photoEditFolder = ({ data }: Pick<ShellFolders, 'data'>) => join(data, 'photo-edits');
+
+const photoEditFile = (folder: string, photoId: string) => join(folder, `${photoId}.json`);
 
 /** Files known to hold an edit, or not to exist: they may be written over. */
 const sound = new Set<string>();
@@ -37,6 +41,12 @@ export async function readPhotoEdit(folder: string, photoId: string): Promise<Pe
   const file = photoEditFile(folder, photoId);
   const stored = await inTurn(file, () => load(file));
   return stored && upToDate(stored);
+}
+
+/** Looks under the id that earlier versions made of the photo's path, too. */
+export async function findPhotoEdit(folder: string, photoId: string, sourcePath?: string) {
+  const edit = await readPhotoEdit(folder, photoId);
+  return edit ?? (sourcePath ? readPhotoEdit(folder, photoIdForPath(sourcePath)) : null);
 }
 
 export async function deletePhotoEdit(folder: string, photoId: string) {

@@ -1,13 +1,32 @@
 import type { RequestHandlers } from '#shared/bridge/channels';
 import { validatePersistedPhotoEdit, validatePhotoId, type Validation } from '#shared/ipc-validators';
-import { deletePhotoEdit, readPhotoEdit, writePhotoEdit } from './photo-edit-cache';
+import { photoIdForPath } from '#shared/photo-id';
+import { deleteThumbnails } from '../library/thumbnails';
+import { dropDecodedPreviewsForSourcePath } from './decoded-preview-cache';
+import { dropMattesForSourcePath } from './matte-cache';
+import { deletePhotoEdit, findPhotoEdit, writePhotoEdit } from './photo-edit-cache';
 
-export function photoEditHandlers(folder: string) {
+export function photoEditHandlers(editFolder: string, thumbFolder: string) {
   return {
-    'editor:readPhotoEdit': async (photoId) => readPhotoEdit(folder, accepted(validatePhotoId(photoId))),
+    'editor:readPhotoEdit': async (photoId, sourcePath) =>
+      findPhotoEdit(editFolder, accepted(validatePhotoId(photoId)), sourcePath),
     'editor:writePhotoEdit': async (photoId, edit) =>
-      writePhotoEdit(folder, accepted(validatePhotoId(photoId)), accepted(validatePersistedPhotoEdit(edit))),
-    'editor:deletePhotoEdit': async (photoId) => deletePhotoEdit(folder, accepted(validatePhotoId(photoId))),
+      writePhotoEdit(
+        editFolder,
+        accepted(validatePhotoId(photoId)),
+        accepted(validatePersistedPhotoEdit(edit)),
+      ),
+    'editor:deletePhotoEdit': async (photoId) =>
+      deletePhotoEdit(editFolder, accepted(validatePhotoId(photoId))),
+    /** All that was made of the photo, never the photo itself. */
+    async 'editor:clearPhotoSoftwareCache'(photoId, sourcePath) {
+      await deletePhotoEdit(editFolder, accepted(validatePhotoId(photoId)));
+      await deleteThumbnails(thumbFolder, photoId);
+      if (!sourcePath) return;
+      await deletePhotoEdit(editFolder, photoIdForPath(sourcePath));
+      dropDecodedPreviewsForSourcePath(sourcePath);
+      dropMattesForSourcePath(sourcePath);
+    },
   } satisfies Partial<RequestHandlers>;
 }
 

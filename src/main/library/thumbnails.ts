@@ -32,6 +32,13 @@ export function thumbCacheFileName(photoId: string, longEdge: ThumbEdge): string
     : `${photoId}.e${longEdge}.q${THUMB_JPEG_QUALITY}.v${THUMB_CACHE_VERSION}.jpg`;
 }
 
+/** They are made again when they are next asked for. */
+export async function deleteThumbnails(cacheFolder: string, photoId: string) {
+  for (const longEdge of [480, 640] as const) {
+    await rm(join(cacheFolder, thumbCacheFileName(photoId, longEdge)), { force: true });
+  }
+}
+
 interface Pending {
   result: Promise<string>;
   raise(priority: number): void;

@@ -6,7 +6,7 @@ import type { RgbFrame } from '#shared/pixel-frames';
 import type { RenderRequest } from '#shared/portrait-geometry-protocol';
 import type { PreviewFrame } from '#shared/preview-session-types';
 import { contentText, STAGE_PARAM_KEYS, type StageCacheKeyInput } from '#shared/preview-stage';
-import { DEFAULT_PREVIEW_FEATURE_FLAGS } from '#shared/preview-quality';
+import { getPreviewFeatureFlags } from '#shared/preview-quality';
 import {
   extractImageBeautifyParams,
   isImageBeautifyIdentity,
@@ -100,7 +100,9 @@ async function gradeSession(session: Session, params: ProcessParams, pass: Pass)
     raw.wbTemperature,
     raw.wbTint,
   );
+  const flags = getPreviewFeatureFlags();
   const context: GradeContext = {
+    nativeColorPair: flags.previewNativeColorPair,
     pass: previewPass,
     reshapeEngine: pass.reshapeEngine,
     signal: pass.signal,
@@ -114,7 +116,7 @@ async function gradeSession(session: Session, params: ProcessParams, pass: Pass)
     skyMatte: session.skyMatte,
     clothingMatte: session.clothingMatte,
   };
-  if (DEFAULT_PREVIEW_FEATURE_FLAGS.previewStageCache) {
+  if (flags.previewStageCache) {
     context.cache = { stages, keys: stageKeys(session, frame, graded, context) };
   }
 
