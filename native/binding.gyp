@@ -20,6 +20,7 @@
       'src/operators/tone_curves.cpp',
       'src/operators/vignette.cpp',
       'src/operators/white_balance.cpp',
+      'src/scratch.cpp',
       'src/surroundings.cpp',
       'src/thread_pool.cpp',
       'src/window.cpp',
@@ -58,7 +59,15 @@
   'conditions': [
     [
       'target_arch=="x64"',
-      { 'targets': [{ 'target_name': 'pellux_native_avx2', 'cflags_cc': ['-mavx2', '-mfma'] }] },
+      {
+        'targets': [
+          {
+            'target_name': 'pellux_native_avx2',
+            # Tuned for a processor whose vectors can read from tables.
+            'cflags_cc': ['-mavx2', '-mfma', '-mtune=haswell'],
+          },
+        ],
+      },
     ],
   ],
 }

@@ -44,11 +44,11 @@ void bringIntoRange(Strip& strip) {
 #pragma GCC ivdep
   for (int i = 0; i < strip.count; i++) {
     const float r = strip.r[i], g = strip.g[i], b = strip.b[i];
-    const float high = std::max(r, std::max(g, b)), low = std::min(r, std::min(g, b));
-    const float grey = std::clamp(luminance(r, g, b), 0.f, 1.f);
+    const float high = larger(r, larger(g, b)), low = smaller(r, smaller(g, b));
+    const float grey = limited(luminance(r, g, b), 0, 1.f);
     const float above = high > 1 ? (1 - grey) / (high - grey) : 1;
     const float below = low < 0 ? grey / (grey - low) : 1;
-    const float share = std::min(above, below);
+    const float share = smaller(above, below);
     strip.r[i] = share < 1 ? grey + share * (r - grey) : r;
     strip.g[i] = share < 1 ? grey + share * (g - grey) : g;
     strip.b[i] = share < 1 ? grey + share * (b - grey) : b;
@@ -112,7 +112,7 @@ struct Frame {
  * square, so that little of the work is on their margins.
  */
 Area firstArea(int width, int height, int margin) {
-  const double pixels = std::clamp(double(width) * height / 32, 4096., 65536.);
+  const double pixels = limited(double(width) * height / 32, 4096., 65536.);
   if (margin == 0) return {0, 0, width, std::max(1, int(pixels / width))};
   const int across = std::min(width, Strip::capacity);
   return {0, 0, across, std::max(2 * margin, int(pixels / across))};

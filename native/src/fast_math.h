@@ -7,6 +7,11 @@ namespace pellux {
 
 // In place of the library's functions, so that loops over pixels run on vectors.
 
+// The library's `max` and `min` answer references, which keeps a loop from its vectors.
+inline float larger(float a, float b) { return a > b ? a : b; }
+inline float smaller(float a, float b) { return a < b ? a : b; }
+inline float limited(float v, float low, float high) { return smaller(larger(v, low), high); }
+
 inline int32_t bitsOf(float v) {
   int32_t bits;
   std::memcpy(&bits, &v, sizeof bits);
@@ -58,9 +63,7 @@ inline float fastCbrt(float v) {
 }
 
 inline float smoothStep(float low, float high, float v) {
-  float t = (v - low) / (high - low);
-  t = t > 0 ? t : 0;
-  t = t < 1 ? t : 1;
+  const float t = limited((v - low) / (high - low), 0, 1);
   return t * t * (3 - 2 * t);
 }
 

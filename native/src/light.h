@@ -3,6 +3,7 @@
 #include <array>
 #include <cmath>
 
+#include "fast_math.h"
 #include "operators/operator.h"
 
 namespace pellux {
@@ -18,11 +19,10 @@ class LightTable {
   }
 
   float operator()(float light) const {
-    const float place = std::sqrt(light > 0 ? light : 0) * perRoot;
-    const float inside = place < last - 1 ? place : last - 1;
+    const float inside = smaller(std::sqrt(larger(light, 0)) * perRoot, last - 1);
     const int index = int(inside);
-    const float value = values_[index];
-    return value + (values_[index + 1] - value) * (inside - float(index));
+    const float* values = values_.data();
+    return values[index] + (values[index + 1] - values[index]) * (inside - float(index));
   }
 
  private:
@@ -55,10 +55,10 @@ void bendKeepingHue(Strip& strip, Curve curve) {
 #pragma GCC ivdep
   for (int i = 0; i < strip.count; i++) {
     const float r = strip.r[i], g = strip.g[i], b = strip.b[i];
-    const float high = std::max(r, std::max(g, b)), low = std::min(r, std::min(g, b));
+    const float high = larger(r, larger(g, b)), low = smaller(r, smaller(g, b));
     const float newHigh = curve(high, i), alone = curve(low, i);
-    const float newLow = alone + ownSaturation * (low * newHigh / std::max(high, 1e-9f) - alone);
-    const float stretch = (newHigh - newLow) / std::max(high - low, 1e-9f);
+    const float newLow = alone + ownSaturation * (low * newHigh / larger(high, 1e-9f) - alone);
+    const float stretch = (newHigh - newLow) / larger(high - low, 1e-9f);
     strip.r[i] = newLow + (r - low) * stretch;
     strip.g[i] = newLow + (g - low) * stretch;
     strip.b[i] = newLow + (b - low) * stretch;
@@ -73,12 +73,12 @@ template <class Gain>
 void relight(Strip& strip, Gain gain) {
 #pragma GCC ivdep
   for (int i = 0; i < strip.count; i++) {
-    const float high = std::max(strip.r[i], std::max(strip.g[i], strip.b[i]));
-    const float wanted = gain(i), bend = std::max(wanted * wanted - 1, 0.f);
-    const float factor = wanted / std::sqrt(1 + bend * high * high);
-    strip.r[i] *= factor;
-    strip.g[i] *= factor;
-    strip.b[i] *= factor;
+    const float r = strip.r[i], g = strip.g[i], b = strip.b[i];
+    const float high = larger(r, larger(g, b)), wanted = gain(i);
+    const float factor = wanted / std::sqrt(1 + larger(wanted * wanted - 1, 0) * high * high);
+    strip.r[i] = r * factor;
+    strip.g[i] = g * factor;
+    strip.b[i] = b * factor;
   }
 }
 

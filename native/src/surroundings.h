@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "operators/operator.h"
+#include "scratch.h"
 #include "thread_pool.h"
 
 namespace pellux {
@@ -23,10 +24,9 @@ class Surroundings {
 
  private:
   struct Plane {
-    std::vector<float> values;
+    float* values = nullptr;
     int width = 0;
-    float* row(int y) { return &values[size_t(y) * width]; }
-    const float* row(int y) const { return &values[size_t(y) * width]; }
+    float* row(int y) const { return values + size_t(y) * width; }
   };
   /** The mean over `whole` cells to each side and `part` of the next. */
   struct Box {
@@ -38,13 +38,19 @@ class Surroundings {
   void measure(int row);
   void fit(int row);
   void smooth(int row);
-  template <class Value>
-  void blur(int row, const Box&, Value value, float* into) const;
+  void blur(const Plane&, int row, const Box&, float* into, bool squares = false) const;
+
+  /** The cells, and where the first of them begins before the buffer's own first pixel. */
+  struct Grid {
+    int cell, offsetX, offsetY, columns, rows;
+  };
+  static Grid gridOf(int width, int height, const Placement&);
 
   const float* rgb_;
   int width_, height_;
-  int cell_, offsetX_, offsetY_, columns_, rows_;
+  Grid grid_;
   Box near_, far_;
+  Scratch memory_;
   Plane mean_, fine_, slope_, level_, smoothSlope_, smoothLevel_;
 };
 

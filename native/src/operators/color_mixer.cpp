@@ -102,12 +102,11 @@ Operator colorMixer(const GradeSetup& setup) {
     return {};
   }
 
-  const auto limited = [](float v) { return std::clamp(v, -1.f, 1.f); };
-  const float saturation = limited(params.saturation), vibrance = limited(params.vibrance);
-  const float hslSaturation = limited(params.hslSaturation);
+  const float saturation = limited(params.saturation, -1, 1), vibrance = limited(params.vibrance, -1, 1);
+  const float hslSaturation = limited(params.hslSaturation, -1, 1);
   const float more = 0.8f * (std::max(saturation, 0.f) + std::max(hslSaturation, 0.f));
   const float less = (1 + std::min(saturation, 0.f)) * (1 + std::min(hslSaturation, 0.f));
-  const float brighter = std::exp2(limited(params.hslLightness));
+  const float brighter = std::exp2(limited(params.hslLightness, -1, 1));
   const HslGuards guards = params.hslGuards;
   // Between these, a pixel's own brightness decides.
   const float dark = 165 / 255.f, bright = setup.avoidBright ? 205 / 255.f : 1e9f;
@@ -122,7 +121,7 @@ Operator colorMixer(const GradeSetup& setup) {
       const HueMove move = circle.at(HueCircle::place(colour.a, colour.b));
 
       // A hue that is hardly there must not be told apart: its noise would show as specks.
-      const float value = std::sqrt(std::max(0.f, std::max(strip.r[i], std::max(strip.g[i], strip.b[i]))));
+      const float value = std::sqrt(larger(0, larger(strip.r[i], larger(strip.g[i], strip.b[i]))));
       const float guard = smoothStep(0, guards.neutralChromaFloor + 1e-6f, chroma) *
                           smoothStep(guards.shadowProtectLo, guards.shadowProtectHi + 1e-6f, value + 1e-5f) *
                           (1 - smoothStep(dark, bright, strip.source[i]));
@@ -130,10 +129,10 @@ Operator colorMixer(const GradeSetup& setup) {
 
       // How far this colour already is on its way from grey to the strongest that a screen can show.
       const float r = strip.r[i], g = strip.g[i], b = strip.b[i];
-      const float grey = std::clamp(luminance(r, g, b), 1e-6f, 1 - 1e-6f);
-      const float strong = std::max((grey - std::min(r, std::min(g, b))) / grey,
-                                    (std::max(r, std::max(g, b)) - grey) / (1 - grey));
-      const float used = std::clamp(strong, 0.f, 0.999f);
+      const float grey = limited(luminance(r, g, b), 1e-6f, 1 - 1e-6f);
+      const float strong = larger((grey - smaller(r, smaller(g, b))) / grey,
+                                    (larger(r, larger(g, b)) - grey) / (1 - grey));
+      const float used = limited(strong, 0, 0.999f);
       const float pale = vibrance * move.vibrance;
       const float wanted = more * (0.6f + 0.4f * move.vibrance) + 0.9f * move.more * guard +
                            (pale > 0 ? 1.3f * pale * (1 - used) : 0);
@@ -145,14 +144,14 @@ Operator colorMixer(const GradeSetup& setup) {
       float after = before * brighter / (1 + (brighter - 1) * before);
       const float shift = move.lightness * coloured;
       after = shift < 0 ? after * (1 + 0.34f * shift * guard) : after + 0.6f * shift * after * (1 - after);
-      const float scale = gain * loss * std::min(1.f, after / (before + 1e-9f));
+      const float scale = gain * loss * smaller(1.f, after / (before + 1e-9f));
       const float red = colour.a * scale, yellow = colour.b * scale;
       float rgb[3];
       linearFromOkLab({after, red * move.cosine - yellow * move.sine, red * move.sine + yellow * move.cosine},
                       rgb[0], rgb[1], rgb[2]);
-      strip.r[i] = std::max(lowest, std::min(highest, rgb[0]));
-      strip.g[i] = std::max(lowest, std::min(highest, rgb[1]));
-      strip.b[i] = std::max(lowest, std::min(highest, rgb[2]));
+      strip.r[i] = larger(lowest, smaller(highest, rgb[0]));
+      strip.g[i] = larger(lowest, smaller(highest, rgb[1]));
+      strip.b[i] = larger(lowest, smaller(highest, rgb[2]));
     }
   }};
 }

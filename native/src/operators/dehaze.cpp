@@ -20,10 +20,10 @@ Operator dehaze(const GradeSetup& setup) {
             for (int i = 0; i < strip.count; i++) {
               const float r = strip.r[i], g = strip.g[i], b = strip.b[i];
               // No part of a colour that haze has covered is darker than the haze.
-              const float low = std::max(0.f, std::min(r, std::min(g, b)));
+              const float low = larger(0, smaller(r, smaller(g, b)));
               const float around = low * fastExp2(-strip.contrast[i]);
-              const float haze = std::min(amount * 0.65f * around * around / (around + 0.12f), 0.8f * low);
-              const float left = 1 / (1 - std::min(haze, 0.9f));
+              const float haze = smaller(amount * 0.65f * around * around / (around + 0.12f), 0.8f * low);
+              const float left = 1 / (1 - smaller(haze, 0.9f));
               strip.r[i] = (r - haze) * left;
               strip.g[i] = (g - haze) * left;
               strip.b[i] = (b - haze) * left;

@@ -45,7 +45,7 @@ Operator splitToning(const GradeSetup& setup) {
 #pragma GCC ivdep
     for (int i = 0; i < strip.count; i++) {
       const float light = luminance(strip.r[i], strip.g[i], strip.b[i]);
-      const float tone = bow(std::sqrt(std::clamp(light, 0.f, 1.f)), balance), dark = 1 - tone;
+      const float tone = bow(std::sqrt(limited(light, 0, 1.f)), balance), dark = 1 - tone;
       // Each is at its fullest a third of the way in.
       const float inShadow = 6.75f * tone * dark * dark, inHighlight = 6.75f * tone * tone * dark;
       strip.r[i] *= 1 + inShadow * shadow[0] + inHighlight * highlight[0];

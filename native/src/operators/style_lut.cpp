@@ -28,40 +28,39 @@ Operator styleLut(const GradeSetup& setup) {
   const StyleLook look = setup.look;
   if (!look.table || (look.strength == 0 && look.personStrength == 0)) return {};
   const int width = setup.width, height = setup.height;
+  const int green = look.size, blue = look.size * look.size, across = 1 + green + blue;
+  const float last = float(look.size - 1);
+  const float* table = look.table;
   return {[=](Strip& strip) {
-    const int steps[] = {1, look.size, look.size * look.size};
-    const float last = float(look.size - 1);
+    float strength[Strip::capacity];
     for (int i = 0; i < strip.count; i++) {
-      float* channels[] = {&strip.r[i], &strip.g[i], &strip.b[i]};
-      float rest[3];
-      int node = 0;
-      for (int c = 0; c < 3; c++) {
-        const float place = std::clamp(*channels[c], 0.f, 1.f) * last;
-        const int whole = std::min(int(place), look.size - 2);
-        rest[c] = place - float(whole);
-        node += whole * steps[c];
-      }
-      // From the node, along the channel that is furthest on first.
-      int first = 0, second = 1, third = 2;
-      if (rest[first] < rest[second]) std::swap(first, second);
-      if (rest[second] < rest[third]) std::swap(second, third);
-      if (rest[first] < rest[second]) std::swap(first, second);
-      const float* corners[4];
-      corners[0] = look.table + 3 * size_t(node);
-      corners[1] = corners[0] + 3 * steps[first];
-      corners[2] = corners[1] + 3 * steps[second];
-      corners[3] = corners[2] + 3 * steps[third];
-      const float shares[] = {1 - rest[first], rest[first] - rest[second], rest[second] - rest[third], rest[third]};
-
-      float strength = look.strength;
+      strength[i] = look.strength;
       if (look.personMask) {
-        strength += (look.personStrength - strength) * personAt(look, width, height, strip.x + i, strip.y);
+        strength[i] += (look.personStrength - look.strength) * personAt(look, width, height, strip.x + i, strip.y);
       }
-      for (int c = 0; c < 3; c++) {
-        float styled = 0;
-        for (int corner = 0; corner < 4; corner++) styled += shares[corner] * corners[corner][c];
-        *channels[c] += strength * (styled - *channels[c]);
-      }
+    }
+#pragma GCC ivdep
+    for (int i = 0; i < strip.count; i++) {
+      const float r = limited(strip.r[i], 0, 1) * last, g = limited(strip.g[i], 0, 1) * last,
+                  b = limited(strip.b[i], 0, 1) * last;
+      const int nodeR = int(smaller(r, last - 1)), nodeG = int(smaller(g, last - 1)), nodeB = int(smaller(b, last - 1));
+      const float restR = r - float(nodeR), restG = g - float(nodeG), restB = b - float(nodeB);
+
+      // From the cell's first node to its last, along the channel that is furthest on first.
+      const float most = larger(restR, larger(restG, restB)), least = smaller(restR, smaller(restG, restB));
+      const float middle = restR + restG + restB - most - least;
+      const int first = restR == most ? 1 : restG == most ? green : blue;
+      const int final = restB == least ? blue : restG == least ? green : 1;
+      const int node0 = 3 * (nodeR + nodeG * green + nodeB * blue), node1 = node0 + 3 * first;
+      const int node3 = node0 + 3 * across, node2 = node3 - 3 * final;
+      const float share0 = 1 - most, share1 = most - middle, share2 = middle - least;
+      const auto styled = [&](int channel) {
+        return share0 * table[node0 + channel] + share1 * table[node1 + channel] + share2 * table[node2 + channel] +
+               least * table[node3 + channel];
+      };
+      strip.r[i] += strength[i] * (styled(0) - strip.r[i]);
+      strip.g[i] += strength[i] * (styled(1) - strip.g[i]);
+      strip.b[i] += strength[i] * (styled(2) - strip.b[i]);
     }
   }};
 }

@@ -102,7 +102,7 @@ Operator whiteBalance(const GradeSetup& setup) {
       const float newR = m[0][0] * r + m[0][1] * g + m[0][2] * b;
       const float newG = m[1][0] * r + m[1][1] * g + m[1][2] * b;
       const float newB = m[2][0] * r + m[2][1] * g + m[2][2] * b;
-      const float high = std::max(newR, std::max(newG, newB)), square = high * high;
+      const float high = larger(newR, larger(newG, newB)), square = high * high;
       const float hold = 1 / std::sqrt(std::sqrt(1 + bend * square * square));
       strip.r[i] = newR * hold;
       strip.g[i] = newG * hold;
