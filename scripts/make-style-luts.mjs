@@ -16,7 +16,6 @@ const near = (hue, centre, width) => {
 const SKIN = 52;
 const YELLOW = 100;
 const GREEN = 135;
-const AQUA = 200;
 const BLUE = 255;
 
 /** A smooth curve through the points, all tones being sRGB-encoded. */
@@ -30,7 +29,13 @@ function curve(...points) {
     return left * right > 0 ? (2 * left * right) / (left + right) : 0;
   });
   return (tone) => {
-    const i = Math.max(0, Math.min(points.length - 2, points.findLastIndex(([x]) => x <= tone)));
+    const i = Math.max(
+      0,
+      Math.min(
+        points.length - 2,
+        points.findLastIndex(([x]) => x <= tone),
+      ),
+    );
     const [[x0, y0], [x1, y1]] = [points[i], points[i + 1]];
     const width = x1 - x0;
     const t = (tone - x0) / width;
