@@ -5,6 +5,7 @@ import { serveConnection } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
 import { openDesktopShell } from '#shell/index';
 import { version } from '../../package.json';
+import { aiRuntimeHandlers } from './ai/handlers';
 import { appHandlers } from './app-handlers';
 import { serveAssets } from './asset-scheme';
 import { authHandlers } from './auth/handlers';
@@ -18,6 +19,7 @@ import { libraryHandlers } from './library/handlers';
 import { warmUpLibraryProcesses } from './library/library-processes';
 import { PhotoThumbRegistry } from './library/photo-thumb-registry';
 import { serveThumbnails } from './library/thumb-protocol';
+import { keepLog } from './log-file';
 import { machineHandlers } from './machine-handlers';
 import { openAlbumService } from './net/open-album-service';
 import { resolvePackagedPreload, resolvePackagedRenderer } from './packaged-out-path';
@@ -28,6 +30,8 @@ const moduleFolder = dirname(fileURLToPath(import.meta.url));
 
 const shell = await openDesktopShell({ name: 'orvane-tavio', title: 'Orvane Tavio' });
 
+const logFolder = join(shell.folders.data, 'logs');
+keepLog(logFolder);
 applyPhotoSwitchMainCachePolicy(totalmem());
 
 const thumbRegistry = new PhotoThumbRegistry();
@@ -42,6 +46,7 @@ bridge.serve(machineHandlers({ shell }));
 bridge.serve(libraryHandlers(shell, thumbRegistry));
 bridge.serve(editorHandlers(shell.folders, thumbFolder));
 bridge.serve(styleLutHandlers(shell));
+bridge.serve(aiRuntimeHandlers({ shell, logFolder }));
 bridge.serve(authHandlers({ service, session, hosts, shell }));
 bridge.serve(cloudLinkHandlers({ service, session, shell }));
 
