@@ -32,9 +32,8 @@ let newest = new AbortController();
 export async function renderPreview(params: ProcessParams, request?: RenderRequest): Promise<PreviewFrame> {
   const checked = request && validateRenderPreviewRequest(request);
   if (checked?.ok === false) throw new Error(checked.reason);
-  const session = activeSession();
-  if (!session) throw new Error(NO_SESSION);
-  sessionFor(request?.geometry.previewSessionId);
+  if (!activeSession()) throw new Error(NO_SESSION);
+  const session = sessionFor(request?.geometry.previewSessionId);
   if (request) {
     noteRenderRequestStarted(request.renderRequestId);
     newest.abort(new Error('STALE_RENDER_REQUEST'));
