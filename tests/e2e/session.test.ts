@@ -1,4 +1,4 @@
-import { readFile, readdir, writeFile } from 'node:fs/promises';
+import { readFile, readdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -31,20 +31,13 @@ test('a session outlives a restart, lies readable nowhere, and ends when another
 
   const first = await launchApp();
   const { dataDir } = first;
-  const authority = join(dataDir, 'authority.pem');
-  await writeFile(authority, service.certificate);
   const session = JSON.stringify({ token, user: null });
   await first.page.evaluate((value) => localStorage.setItem('orvane.auth.v1', value), session);
   await expect.poll(() => readFile(join(dataDir, 'page-storage.json'), 'utf8')).toContain('orvane.auth.v1');
   expect(await filesWith(token, dataDir)).toEqual([]);
   await first.quit();
 
-  const env = {
-    PELLUX_SERVICE_URL: service.address,
-    PELLUX_SERVICE_PINS: service.host.pins.join(),
-    NODE_EXTRA_CA_CERTS: authority,
-  };
-  const second = await launchApp({ dataDir, env });
+  const second = await launchApp({ dataDir, env: service.env });
   const { page } = second;
   const albums = () => page.evaluate((held) => api.cloudLink.listAlbums(held), token);
   expect(await albums()).toEqual({ ok: true, data: [] });
