@@ -43,6 +43,15 @@ export async function openPageStorage(options: PageStorageOptions): Promise<Page
     }
   }
 
+  // Of a run that kept it readable.
+  for (const key of secretKeys) {
+    const value = stored.items[key];
+    if (value === undefined) continue;
+    secrets.set(key, encrypt(value));
+    changed = true;
+  }
+  if (changed) touch();
+
   function touch() {
     changed = true;
     writing ??= writeChanges().finally(() => (writing = null));

@@ -60,6 +60,7 @@ type DecodeHere = typeof decodePreviewSource;
  */
 export function createDecodeHost(startChild: () => DecodeChildProcessLike, decodeHere?: DecodeHere) {
   let shared: Link | null = null;
+  let standby: Link | null = null;
   const busy = new Set<Link>();
   let lastId = 0;
 
@@ -82,6 +83,7 @@ export function createDecodeHost(startChild: () => DecodeChildProcessLike, decod
     };
     const forget = () => {
       if (shared === link) shared = null;
+      if (standby === link) standby = null;
     };
     const fail = (error: Error) => {
       forget();
@@ -140,9 +142,14 @@ export function createDecodeHost(startChild: () => DecodeChildProcessLike, decod
   }
 
   return {
-    /** The first decode then needn't wait for the child to start. */
+    /**
+     * No decode then waits for a child to start: not the first one, and not the one that follows a cancel,
+     * which ends the child.
+     */
     warmUp() {
-      shared ??= openLink();
+      shared ??= standby ?? openLink();
+      if (standby === shared) standby = null;
+      standby ??= openLink();
     },
     async decode(...args: Parameters<DecodeHere>): Promise<DecodedPreview> {
       try {
@@ -189,6 +196,7 @@ function startWorker(): DecodeChildProcessLike {
 const host = createDecodeHost(startWorker, decodePreviewSource);
 
 /** Run from its sources, the module has no built program beside it. */
-export const decodePreviewSourceIsolated = existsSync(program) ? host.decode : decodePreviewSource;
+const isBuilt = existsSync(program);
+export const decodePreviewSourceIsolated = isBuilt ? host.decode : decodePreviewSource;
 export const cancelDecodeInFlight = host.cancel;
-export const warmUpDecodeChild = host.warmUp;
+export const warmUpDecodeChild = () => isBuilt && host.warmUp();

@@ -96,6 +96,16 @@ describe('opening', () => {
     expect(decode).toHaveBeenCalledTimes(2);
   });
 
+  test('a photo decoded ahead does not cost the one just left its place', async () => {
+    await session.openPreview(photos[0]!, 1024);
+    await session.openPreview(photos[1]!, 1024);
+    await session.prefetchDecodedPreview(photos[2]!, 1024);
+    await session.openPreview(photos[0]!, 1024);
+    await session.openPreview(photos[2]!, 1024);
+    await session.openPreview(photos[0]!, 1024);
+    expect(decode).toHaveBeenCalledTimes(3);
+  });
+
   test('a photo that fails to open leaves the last one in place', async () => {
     const opened = await session.openPreview(photos[0]!);
     await expect(session.openPreview(join(folder, 'missing.jpg'))).rejects.toThrow('ENOENT');

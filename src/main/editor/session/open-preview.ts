@@ -10,10 +10,15 @@ import {
 import { LatestOnlyJobQueue, STALE_OPEN_REQUEST, StaleJobError } from '#shared/latest-only-job';
 import type { PreviewOpenResult } from '#shared/preview-session-types';
 import { PREVIEW_LONG_EDGE, sourceSizeOfFile } from '../decode-preview';
-import { cancelDecodeInFlight, decodePreviewSourceIsolated } from '../decode-preview-process-host';
+import {
+  cancelDecodeInFlight,
+  decodePreviewSourceIsolated,
+  warmUpDecodeChild,
+} from '../decode-preview-process-host';
 import {
   decodedPreviewCacheKey,
   getCachedDecodedPreview,
+  hasCachedDecodedPreview,
   setCachedDecodedPreview,
 } from '../decoded-preview-cache';
 import { getCachedPortrait, matteCacheKey } from '../matte-cache';
@@ -23,10 +28,10 @@ import { activeSession, commitSession, mintSessionId, sessionOfPhoto, type Sessi
 
 type OpenRequest = Pick<Session, 'sourcePath' | 'longEdge' | 'raw'>;
 
-const opens = new LatestOnlyJobQueue<OpenRequest, PreviewOpenResult>(
-  STALE_OPEN_REQUEST,
-  cancelDecodeInFlight,
-);
+const opens = new LatestOnlyJobQueue<OpenRequest, PreviewOpenResult>(STALE_OPEN_REQUEST, () => {
+  cancelDecodeInFlight();
+  warmUpDecodeChild();
+});
 /** Asked for and not yet settled. */
 let newestRequest: OpenRequest | null = null;
 
@@ -46,7 +51,7 @@ export async function prefetchDecodedPreview(
 ): Promise<'decoded' | 'skipped'> {
   if (activeSession()?.sourcePath === sourcePath) return 'skipped';
   const identity = await identify({ sourcePath, longEdge, raw: completeRawOptions(options) });
-  await decode(identity);
+  if (!hasCachedDecodedPreview(identity)) await decode(identity, { ahead: true });
   return 'decoded';
 }
 
@@ -86,7 +91,7 @@ async function openNow(request: OpenRequest, stillCurrent: () => boolean): Promi
   matteModels.cancelSky();
   const identity = await identify(request);
   const [preview, size] = await Promise.all([
-    decode(identity, stillCurrent),
+    decode(identity, { stillCurrent }),
     sourceSizeOfFile(request.sourcePath, { width: 0, height: 0 }),
   ]).catch((error) => {
     throw stillCurrent() ? error : new StaleJobError();
@@ -138,22 +143,23 @@ async function identify({ sourcePath, longEdge, raw }: OpenRequest): Promise<Dec
 
 const decoding = new Map<string, Promise<DecodedPreview>>();
 
-/** A photo that is already being decoded, as for its prefetch, is waited for. */
-async function decode(identity: DecodedPreviewKeyInput, stillWanted = () => true): Promise<DecodedPreview> {
+async function decode(
+  identity: DecodedPreviewKeyInput,
+  { stillCurrent = () => true, ahead = false },
+): Promise<DecodedPreview> {
   const cached = getCachedDecodedPreview(identity);
   if (cached) return cached;
+
   const key = decodedPreviewCacheKey(identity);
-  const running = decoding.get(key);
-  if (running) return running;
-  const { sourcePath, longEdge } = identity;
-  const started = decodePreviewSourceIsolated(sourcePath, longEdge, identity).then((decoded) => {
-    if (stillWanted()) setCachedDecodedPreview(identity, decoded);
-    return decoded;
-  });
-  decoding.set(key, started);
-  try {
-    return await started;
-  } finally {
-    decoding.delete(key);
+  // The user may go on to the next photo while that is still being decoded ahead.
+  let running = decoding.get(key);
+  if (!running) {
+    running = decodePreviewSourceIsolated(identity.sourcePath, identity.longEdge, identity);
+    decoding.set(key, running);
+    const forget = () => void decoding.delete(key);
+    running.then(forget, forget);
   }
+  const decoded = await running;
+  if (stillCurrent()) setCachedDecodedPreview(identity, decoded, { ahead });
+  return decoded;
 }

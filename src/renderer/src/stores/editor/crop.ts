@@ -10,14 +10,24 @@ import {
   type Rotation,
 } from '#shared/editor-types';
 import { flushCurrentPhotoEdits } from './edit-cache';
+import { liveParams } from './live-edit';
+import { displayGeometry } from './render';
+import { scheduleRender } from './render-schedule';
 import { state } from './state';
 
 const WHOLE_FRAME: CropRect = { x: 0, y: 0, width: 1, height: 1 };
 
-function change(geometry: Partial<EditGeometry>) {
-  if (!state.photo) return;
+/** The canvas applies it, so that mostly nothing is rendered. */
+function change(geometry: Partial<EditGeometry>, cropCommitted = state.cropCommitted) {
+  const params = liveParams();
+  if (!params) return;
+  const shown = JSON.stringify(displayGeometry());
   state.geometry = { ...state.geometry, ...geometry };
+  state.cropCommitted = cropCommitted;
   flushCurrentPhotoEdits();
+  // The vignette and the lens correction follow the frame as it is shown.
+  const positional = params.vignette !== 0 || Boolean(params.lensDistortion);
+  if (positional && shown !== JSON.stringify(displayGeometry())) scheduleRender();
 }
 
 /** Crop and straightening belong to the frame as it stood. */
@@ -48,19 +58,16 @@ export function setAspectPreset(id: AspectPresetId) {
 }
 
 export function beginCrop() {
-  state.cropCommitted = false;
+  change({}, false);
   state.activeAdjustTab = 'crop';
 }
 
 export function finishCrop() {
-  if (!state.photo) return;
-  state.cropCommitted = true;
+  if (!liveParams()) return;
   state.activeAdjustTab = 'basic';
-  change({ crop: state.geometry.crop ?? WHOLE_FRAME });
+  change({ crop: state.geometry.crop ?? WHOLE_FRAME }, true);
 }
 
 export function resetGeometry() {
-  if (!state.photo) return;
-  state.cropCommitted = false;
-  change(defaultGeometry());
+  change(defaultGeometry(), false);
 }
