@@ -23,7 +23,7 @@ beforeAll(async () => {
   await takePhoto(photo);
   app.desktop.openFiles = () => [photo];
   await page.getByRole('button', { name: '打开照片' }).click();
-  await page.waitForFunction(() => document.querySelector('canvas')!.width > 600);
+  await page.waitForFunction(() => (document.querySelector('canvas')?.width ?? 0) > 600);
 });
 
 afterAll(async () => {
@@ -112,20 +112,21 @@ test('a photo is levelled with the hand, cropped to a ratio, turned, and the scr
   await page.getByRole('tab', { name: '裁剪旋转' }).click();
   await page.getByRole('button', { name: '↻ 90°' }).click();
   await page.getByRole('button', { name: '完成裁剪' }).click();
+  await page.getByRole('button', { name: '完成裁剪' }).waitFor({ state: 'detached' });
   await expect.poll(paintedRatio).toBeCloseTo(1000 / 1500, 2);
 });
 
 test('the wheel holds the point under the pointer, and a held press moves the picture with the hand', async () => {
   const fitted = await boxOf('效果图');
-  const pointer = { x: fitted.x + 0.3 * fitted.width + 0.5, y: fitted.y + 0.6 * fitted.height + 0.5 };
+  const pointer = { x: fitted.x + 0.55 * fitted.width + 0.5, y: fitted.y + 0.6 * fitted.height + 0.5 };
   const pointAt = async () => {
     const box = await boxOf('效果图');
     return { x: (pointer.x - box.x) / box.width, y: (pointer.y - box.y) / box.height, width: box.width };
   };
   const start = await pointAt();
   await page.mouse.move(pointer.x, pointer.y);
-  for (let step = 0; step < 20; step++) await page.mouse.wheel(0, step < 15 ? -90 : 90);
-  await expect.poll(async () => (await pointAt()).width).toBeGreaterThan(2 * fitted.width);
+  for (let step = 0; step < 40; step++) await page.mouse.wheel(0, step < 35 ? -90 : 90);
+  await expect.poll(async () => (await pointAt()).width).toBeGreaterThan(3 * fitted.width);
   const zoomed = await pointAt();
   expect(Math.abs(zoomed.x - start.x) * zoomed.width, 'pixels off the pointer').toBeLessThan(1.5);
   expect(Math.abs(zoomed.y - start.y) * zoomed.width, 'pixels off the pointer').toBeLessThan(1.5);
