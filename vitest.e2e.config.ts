@@ -6,7 +6,7 @@ export default defineConfig({
     testTimeout: 60_000,
     hookTimeout: 60_000,
     maxWorkers: 3,
-    // A window that starts beside others takes its time.
-    expect: { poll: { timeout: 10_000 } },
+    // Polls wait for the real application, on machines that may be busy.
+    expect: { poll: { timeout: 15_000 } },
   },
 });

@@ -118,7 +118,11 @@ test('a photo is levelled with the hand, cropped to a ratio, turned, and the scr
 
 test('the wheel holds the point under the pointer, and a held press moves the picture with the hand', async () => {
   const fitted = await boxOf('效果图');
-  const pointer = { x: fitted.x + 0.55 * fitted.width + 0.5, y: fitted.y + 0.6 * fitted.height + 0.5 };
+  // A pointer stands on whole pixels.
+  const pointer = {
+    x: Math.round(fitted.x + 0.55 * fitted.width),
+    y: Math.round(fitted.y + 0.6 * fitted.height),
+  };
   const pointAt = async () => {
     const box = await boxOf('效果图');
     return { x: (pointer.x - box.x) / box.width, y: (pointer.y - box.y) / box.height, width: box.width };
