@@ -6,6 +6,7 @@
 #include "lens_database.h"
 #include "params.h"
 #include "pixels.h"
+#include "raw.h"
 
 using namespace pellux;
 
@@ -70,6 +71,8 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("hasLensfun", hasLensfun);
   add("lensfunDetail", lensfunDetail);
   add("processColorGradeBundle", processColorGradeBundle);
+  add("readRawPreview", readRawPreview);
+  add("developRaw", developRaw);
 #ifdef __x86_64__
   exports["processorHasAvx2"] = bool(__builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma"));
 #endif

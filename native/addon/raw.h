@@ -1,0 +1,8 @@
+#pragma once
+#include <napi.h>
+
+/** (path) → the promise of a camera's file's facts and its JPEG. */
+Napi::Value readRawPreview(const Napi::CallbackInfo&);
+
+/** (path, options) → the promise of a developed frame with its facts. */
+Napi::Value developRaw(const Napi::CallbackInfo&);
