@@ -5,8 +5,9 @@
       'addon/jobs.cpp',
       'addon/params.cpp',
       'addon/pixels.cpp',
-      'addon/raw.cpp',
+      'addon/photo_files.cpp',
       'src/color_grade.cpp',
+      'src/heif.cpp',
       'src/lens_database.cpp',
       'src/operators/exposure.cpp',
       'src/raw/develop.cpp',
@@ -32,13 +33,13 @@
     ],
     'cflags_cc!': ['-fno-exceptions'],
     'cflags_cc': [
-      '<!@(pkg-config --cflags libraw_r)',
+      '<!@(pkg-config --cflags libheif libraw_r)',
       '-fvisibility=hidden',
       # Loops with a root or a choice in them run on vectors only with these.
       '-fno-math-errno',
       '-fno-trapping-math',
     ],
-    'libraries': ['<!@(pkg-config --libs lensfun libraw_r)'],
+    'libraries': ['<!@(pkg-config --libs lensfun libheif libraw_r)'],
     # The engine's threads outlive the worker thread that loaded it.
     'ldflags': ['-Wl,-z,nodelete'],
   },

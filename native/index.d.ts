@@ -37,6 +37,9 @@ export function processColorGradeBundle(
   options?: ColorGradeBundleOptions,
 ): Promise<Float32Array>;
 
+/** The main picture of a HEIF file as an uncompressed TIFF, upright and with its colour profile. */
+export function readHeif(path: string): Promise<Buffer>;
+
 /** What the camera's file tells, whatever is made of it. */
 export type RawFileFacts = Pick<
   RawSourceMeta,

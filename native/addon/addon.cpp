@@ -5,8 +5,8 @@
 #include "jobs.h"
 #include "lens_database.h"
 #include "params.h"
+#include "photo_files.h"
 #include "pixels.h"
-#include "raw.h"
 
 using namespace pellux;
 
@@ -71,6 +71,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("hasLensfun", hasLensfun);
   add("lensfunDetail", lensfunDetail);
   add("processColorGradeBundle", processColorGradeBundle);
+  add("readHeif", readHeif);
   add("readRawPreview", readRawPreview);
   add("developRaw", developRaw);
 #ifdef __x86_64__

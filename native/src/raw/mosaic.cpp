@@ -48,19 +48,23 @@ float between(float a, float restlessA, float b, float restlessB) {
   return (restlessB * a + restlessA * b) / (restlessA + restlessB);
 }
 
-/** Of a pixel and its eight neighbours. */
-float median(const float* at) {
-  float v[9] = {at[-downRight], at[-down], at[-downLeft], at[-1], at[0], at[1], at[downLeft], at[down], at[downRight]};
-  const auto order = [&](int a, int b) {
-    const float low = std::min(v[a], v[b]);
-    v[b] = std::max(v[a], v[b]);
-    v[a] = low;
-  };
-  // The fewest comparisons that bring the middle value to the middle place.
-  constexpr int pairs[][2] = {{1, 2}, {4, 5}, {7, 8}, {0, 1}, {3, 4}, {6, 7}, {1, 2}, {4, 5}, {7, 8}, {0, 3},
-                              {5, 8}, {4, 7}, {3, 6}, {1, 4}, {2, 5}, {4, 7}, {4, 2}, {6, 4}, {4, 2}};
-  for (const auto& pair : pairs) order(pair[0], pair[1]);
-  return v[4];
+float least(float a, float b) { return a < b ? a : b; }
+float most(float a, float b) { return a < b ? b : a; }
+float middle(float a, float b, float c) { return most(least(a, b), least(most(a, b), c)); }
+
+/** The medians of a row's pixels with their eight neighbours. */
+void medians(const float* row, float* result) {
+  float low[side], mid[side], high[side];
+  for (int x = 0; x < side; x++) {
+    const float a = row[x - down], b = row[x], c = row[x + down];
+    low[x] = least(least(a, b), c);
+    mid[x] = middle(a, b, c);
+    high[x] = most(most(a, b), c);
+  }
+  for (int x = 1; x < side - 1; x++) {
+    result[x] = middle(most(most(low[x - 1], low[x]), low[x + 1]), middle(mid[x - 1], mid[x], mid[x + 1]),
+                       least(least(high[x - 1], high[x]), high[x + 1]));
+  }
 }
 
 struct Tile {
@@ -76,6 +80,20 @@ template <typename Work>
 void inside(int border, Work work) {
   for (int y = border; y < side - border; y++) {
     for (int x = border; x < side - border; x++) work(y * side + x);
+  }
+}
+
+/**
+ * Sets every second pixel of a row. All are worked out, since that runs on vectors; no value may depend on
+ * another one of the same call.
+ */
+template <typename Value>
+void setEverySecond(float* target, int y, int border, bool odd, Value value) {
+  const int start = y * side;
+#pragma GCC ivdep
+  for (int x = border; x < side - border; x++) {
+    const float old = target[start + x], made = value(start + x);
+    target[start + x] = bool(x & 1) == odd ? made : old;
   }
 }
 
@@ -123,73 +141,70 @@ void demosaicTile(const Mosaic& mosaic, int number, Frame& target) {
   });
   chooseDirections(tile, 4, down, 1);
 
-  const auto eachOf = [&](int border, bool greens, auto work) {
-    for (int y = border; y < side - border; y++) {
-      const int start = border + ((colourAt(border, y) == 1) != greens);
-      for (int x = start; x < side - border; x += 2) work(y * side + x, colourAt(x, y));
-    }
-  };
+  // In the filter, green and one other colour take turns along a row.
+  const auto greenIsOdd = [&](int y) { return colourAt(1, y) == 1; };
+  const auto otherColour = [&](int y) { return colourAt(greenIsOdd(y) ? 0 : 1, y); };
 
-  eachOf(5, false, [&](int i, int) {
+  for (int y = 5; y < side - 5; y++) {
+    setEverySecond(green, y, 5, !greenIsOdd(y), [&](int i) {
+      const auto restless = [&](int step) {
+        return tiny + std::abs(cfa[i - step] - cfa[i + step]) + std::abs(cfa[i] - cfa[i + 2 * step]) +
+               std::abs(cfa[i + step] - cfa[i + 3 * step]) + std::abs(cfa[i + 2 * step] - cfa[i + 4 * step]);
+      };
+      const auto estimate = [&](int step) {
+        const float here = tile.low[i], there = tile.low[i + 2 * step];
+        return cfa[i + step] * (1 + (here - there) / (tiny + here + there));
+      };
+      const float v = between(estimate(-down), restless(-down), estimate(down), restless(down));
+      const float h = between(estimate(-1), restless(-1), estimate(1), restless(1));
+      return std::max(0.f, mix(decide(tile.choice, i, downRight, downLeft), h, v));
+    });
+  }
+
+  /** From the distances to green of the nearest samples along one direction. */
+  const auto along = [&](const float* colour, int i, int step) {
     const auto restless = [&](int step) {
-      return tiny + std::abs(cfa[i - step] - cfa[i + step]) + std::abs(cfa[i] - cfa[i + 2 * step]) +
-             std::abs(cfa[i + step] - cfa[i + 3 * step]) + std::abs(cfa[i + 2 * step] - cfa[i + 4 * step]);
+      return tiny + std::abs(green[i] - green[i + 2 * step]) + std::abs(colour[i + step] - colour[i - step]) +
+             std::abs(colour[i + step] - colour[i + 3 * step]);
     };
-    const auto estimate = [&](int step) {
-      const float here = tile.low[i], there = tile.low[i + 2 * step];
-      return cfa[i + step] * (1 + (here - there) / (tiny + here + there));
-    };
-    const float v = between(estimate(-down), restless(-down), estimate(down), restless(down));
-    const float h = between(estimate(-1), restless(-1), estimate(1), restless(1));
-    green[i] = std::max(0.f, mix(decide(tile.choice, i, downRight, downLeft), h, v));
-  });
-
-  const auto distance = [&](const float* colour, int i) { return colour[i] - green[i]; };
+    return between(colour[i - step] - green[i - step], restless(-step), colour[i + step] - green[i + step],
+                   restless(step));
+  };
   float* const straight = tile.low;
   std::copy(tile.choice, tile.choice + area, straight);
   chooseDirections(tile, 4, downRight, downLeft);
-  eachOf(7, false, [&](int i, int own) {
-    float* const colour = tile.rgb[2 - own];
-    const auto restless = [&](int step) {
-      return tiny + std::abs(colour[i + step] - colour[i - step]) + std::abs(colour[i + step] - colour[i + 3 * step]) +
-             std::abs(green[i] - green[i + 2 * step]);
-    };
-    const auto along = [&](int step) {
-      return between(distance(colour, i - step), restless(-step), distance(colour, i + step), restless(step));
-    };
-    const float share = decide(tile.choice, i, downRight, downLeft);
-    colour[i] = green[i] + mix(share, along(downLeft), along(downRight));
-  });
-
-  eachOf(10, true, [&](int i, int) {
-    const float share = decide(straight, i, downRight, downLeft);
+  for (int y = 7; y < side - 7; y++) {
+    float* const colour = tile.rgb[2 - otherColour(y)];
+    setEverySecond(colour, y, 7, !greenIsOdd(y), [&](int i) {
+      const float share = decide(tile.choice, i, downRight, downLeft);
+      return green[i] + mix(share, along(colour, i, downLeft), along(colour, i, downRight));
+    });
+  }
+  for (int y = 10; y < side - 10; y++) {
     for (float* const colour : {tile.rgb[0], tile.rgb[2]}) {
-      const auto restless = [&](int step) {
-        return tiny + std::abs(green[i] - green[i + 2 * step]) + std::abs(colour[i + step] - colour[i - step]) +
-               std::abs(colour[i + step] - colour[i + 3 * step]);
-      };
-      const auto along = [&](int step) {
-        return between(distance(colour, i - step), restless(-step), distance(colour, i + step), restless(step));
-      };
-      colour[i] = green[i] + mix(share, along(1), along(down));
+      setEverySecond(colour, y, 10, greenIsOdd(y), [&](int i) {
+        const float share = decide(straight, i, downRight, downLeft);
+        return green[i] + mix(share, along(colour, i, 1), along(colour, i, down));
+      });
     }
-  });
+  }
 
   // Fine detail between the samples of a colour leaves specks of it, which the distances around them don't have.
-  float* const redDistance = tile.vertical;
-  float* const blueDistance = tile.horizontal;
-  inside(10, [&](int i) {
-    redDistance[i] = distance(tile.rgb[0], i);
-    blueDistance[i] = distance(tile.rgb[2], i);
-  });
+  float* const distances[] = {tile.vertical, nullptr, tile.horizontal};
+  for (const int c : {0, 2}) {
+    for (int i = 10 * side; i < area - 10 * side; i++) distances[c][i] = tile.rgb[c][i] - green[i];
+  }
   for (int y = 0; y < std::min(inner, mosaic.height - top); y++) {
     float* const pixels = target.row(top + y) + 3 * left;
-    const int from = (y + margin) * side + margin;
+    const int row = (y + margin) * side;
+    float red[side], blue[side];
+    medians(distances[0] + row, red);
+    medians(distances[2] + row, blue);
     for (int x = 0; x < std::min(inner, mosaic.width - left); x++) {
-      const float light = green[from + x] - pedestal;
-      pixels[3 * x] = light + median(redDistance + from + x);
+      const float light = green[row + margin + x] - pedestal;
+      pixels[3 * x] = light + red[margin + x];
       pixels[3 * x + 1] = light;
-      pixels[3 * x + 2] = light + median(blueDistance + from + x);
+      pixels[3 * x + 2] = light + blue[margin + x];
     }
   }
 }

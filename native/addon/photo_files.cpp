@@ -1,5 +1,6 @@
-#include "raw.h"
+#include "photo_files.h"
 
+#include "heif.h"
 #include "jobs.h"
 #include "raw/develop.h"
 
@@ -38,6 +39,13 @@ Napi::Float32Array giveAway(Napi::Env env, Frame&& frame) {
   return Napi::Float32Array::New(env, length, buffer, 0);
 }
 
+/** The same for a file's bytes. */
+Napi::Value giveAway(Napi::Env env, std::vector<char>&& bytes) {
+  if (bytes.empty()) return env.Null();
+  auto* const kept = new std::vector<char>(std::move(bytes));
+  return Napi::Buffer<char>::New(env, kept->data(), kept->size(), [kept](Napi::Env, char*) { delete kept; });
+}
+
 }  // namespace
 
 Napi::Value readRawPreview(const Napi::CallbackInfo& info) {
@@ -49,10 +57,7 @@ Napi::Value readRawPreview(const Napi::CallbackInfo& info) {
                      const auto record = Napi::Object::New(env);
                      record.Set("facts", writeFacts(env, preview->facts));
                      record.Set("orientation", preview->facts.orientation);
-                     record.Set("jpeg", env.Null());
-                     if (!preview->jpeg.empty()) {
-                       record.Set("jpeg", Napi::Buffer<char>::Copy(env, preview->jpeg.data(), preview->jpeg.size()));
-                     }
+                     record.Set("jpeg", giveAway(env, std::move(preview->jpeg)));
                      return record;
                    }});
 }
@@ -95,4 +100,12 @@ Napi::Value developRaw(const Napi::CallbackInfo& info) {
                      result.Set("raw", raw);
                      return result;
                    }});
+}
+
+Napi::Value readHeif(const Napi::CallbackInfo& info) {
+  const auto tiff = std::make_shared<std::vector<char>>();
+  const std::string path = info[0].ToString();
+  return info.Env().GetInstanceData<Jobs>()->start(
+      info.Env(), {{{1, [=](int) { *tiff = tiffFromHeif(path); }}},
+                   [=](Napi::Env env, const Jobs::Held&) { return giveAway(env, std::move(*tiff)); }});
 }
