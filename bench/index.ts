@@ -1,7 +1,8 @@
 import { liveLoop } from './live-loop';
+import { session } from './session';
 import { printTable, type Benchmark } from './measure';
 
-const benchmarks: Benchmark[] = [liveLoop];
+const benchmarks: Benchmark[] = [liveLoop, session];
 
 /** Runs those whose name contains one of the given words, or all. */
 export async function run(words: string[]) {

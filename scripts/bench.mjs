@@ -11,6 +11,7 @@ const { runnerImport } = await import('vite');
 const lock = createServer();
 const locked = () =>
   new Promise((resolve) => {
+    lock.removeAllListeners();
     lock.once('error', () => resolve(false));
     lock.listen(LOCK_PORT, '127.0.0.1', () => resolve(true));
   });

@@ -3,7 +3,7 @@ import { applyAbsoluteColorSyncParams, mergeParamsBySyncCategories } from './edi
 import type { ProcessParams } from './process-params';
 
 const record = (values: object) => values as ProcessParams;
-const layer = () => ({ grade: { exposure: 0.3 } });
+const layer = () => ({ params: { exposure: 0.3 } });
 
 test('each category copies its own keys alone, null included', () => {
   const base = record({ exposure: 0.2, skinWhitenStrength: 0.4, bgReplaceColor: '#ffffff', sharpen: 0.1 });
@@ -32,6 +32,6 @@ test('layered colour stays the target’s, and nothing copied is shared', () => 
   const target = record({ exposure: 0, hslBandSaturation: [0.1] });
   const synced = applyAbsoluteColorSyncParams(target, source);
   expect(synced).toEqual({ ...target, localAdjustments: [layer()] });
-  synced.localAdjustments![0]!.grade.exposure = 1;
+  synced.localAdjustments![0]!.params.exposure = 1;
   expect(source.localAdjustments).toEqual([layer()]);
 });

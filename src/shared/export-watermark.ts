@@ -1,4 +1,7 @@
+import { clamp } from './clamp';
+import type { Rect, Size } from './displayed-frame';
 import type { CropRect } from './editor-types';
+import { isRecord } from './is-record';
 
 /** In the panels' order. */
 export const WATERMARK_POSITIONS = [
@@ -28,6 +31,8 @@ export interface ExportWatermark {
   offsetY: number | null;
 }
 
+const DEFAULT_WATERMARK_MARGIN = 0.03;
+
 export function defaultExportWatermark(): ExportWatermark {
   return {
     enabled: false,
@@ -35,7 +40,7 @@ export function defaultExportWatermark(): ExportWatermark {
     opacity: 0.85,
     scale: 0.12,
     position: 'bottom-right',
-    margin: 0.03,
+    margin: DEFAULT_WATERMARK_MARGIN,
     offsetX: null,
     offsetY: null,
   };
@@ -55,3 +60,65 @@ export type WatermarkCropRect = CropRect;
 
 export type WatermarkCropResult =
   { ok: true; path: string; dataUrl: string } | { ok: false; message?: string };
+
+export const WATERMARK_STORAGE_KEY = 'pellux-studio.export-watermark.v1';
+
+type WatermarkOffsets = { offsetX: number; offsetY: number };
+
+/** Where a preset puts the logo; an unknown position counts as bottom right. */
+export function watermarkPresetOffsets(
+  position: WatermarkPosition,
+  margin = DEFAULT_WATERMARK_MARGIN,
+): WatermarkOffsets {
+  const near = Math.min(0.45, 2.5 * clamp(margin, 0, 0.2));
+  const far = 1 - near;
+  if (position === 'center') return { offsetX: 0.5, offsetY: 0.5 };
+  return {
+    offsetX: position === 'top-left' || position === 'bottom-left' ? near : far,
+    offsetY: position === 'top-left' || position === 'top-right' ? near : far,
+  };
+}
+
+/** Whatever is unusable in the stored record takes its default; the logo always has a place afterwards. */
+export function parseExportWatermark(stored: unknown): ExportWatermark {
+  const defaults = defaultExportWatermark();
+  if (!isRecord(stored)) return defaults;
+  const { imagePath, position, offsetX, offsetY } = stored;
+  const number = (key: 'opacity' | 'scale' | 'margin') =>
+    Number.isFinite(stored[key]) ? (stored[key] as number) : defaults[key];
+  const watermark: ExportWatermark = {
+    enabled: Boolean(stored.enabled),
+    imagePath: typeof imagePath === 'string' ? imagePath : null,
+    opacity: number('opacity'),
+    scale: number('scale'),
+    position: WATERMARK_POSITIONS.find(({ id }) => id === position)?.id ?? defaults.position,
+    margin: number('margin'),
+    offsetX: null,
+    offsetY: null,
+  };
+  const placed = Number.isFinite(offsetX) && Number.isFinite(offsetY);
+  return {
+    ...watermark,
+    ...(placed
+      ? ({ offsetX, offsetY } as WatermarkOffsets)
+      : watermarkPresetOffsets(watermark.position, watermark.margin)),
+  };
+}
+
+/** The logo's place on a finished picture, in whole pixels of it. */
+export function watermarkRect(
+  picture: Size,
+  logo: Size,
+  watermark: Pick<ExportWatermark, 'scale' | 'position' | 'margin' | 'offsetX' | 'offsetY'>,
+): Rect {
+  const width = Math.max(1, Math.round(watermark.scale * Math.min(picture.width, picture.height)));
+  const height = Math.max(1, Math.round((width * logo.height) / logo.width));
+  const preset = watermarkPresetOffsets(watermark.position, watermark.margin);
+  const share = (offset: number | null, fallback: number) => clamp(offset ?? fallback, 0, 1);
+  return {
+    x: Math.round(share(watermark.offsetX, preset.offsetX) * (picture.width - width)),
+    y: Math.round(share(watermark.offsetY, preset.offsetY) * (picture.height - height)),
+    width,
+    height,
+  };
+}

@@ -1,4 +1,5 @@
 import { clamp } from './clamp';
+import type { EditGeometry } from './editor-types';
 import { isRecord } from './is-record';
 import { HSL_BAND_COUNT, type ProcessParams } from './process-params';
 
@@ -57,10 +58,12 @@ export interface GradeSnapshot {
   manualDelta: ManualDelta;
   aiAesthetic: AiAesthetic | null;
   autoColorApplied: boolean;
+  /** Only of a step that takes back a change of the geometry as well. */
+  display?: { geometry: EditGeometry; cropCommitted: boolean };
 }
 
 /** A photo's colour without its combined numbers. */
-export type PhotoGradeRecipe = Omit<GradeSnapshot, 'params'>;
+export type PhotoGradeRecipe = Omit<GradeSnapshot, 'params' | 'display'>;
 
 /** Edits without layers are of version 1 and hold combined numbers alone. */
 export const GRADE_SCHEMA_VERSION = 2;

@@ -31,8 +31,8 @@ interface PhotoEditBase extends PhotoRawChoices {
 /** One photo's edit as the editor remembers it. */
 export interface PhotoEditSnapshot extends PhotoEditBase {
   /** Oldest first. */
-  undoHistory?: GradeSnapshot[];
-  faceGeoms?: FaceGeom[] | null;
+  undoHistory?: readonly GradeSnapshot[];
+  faceGeoms?: readonly FaceGeom[] | null;
   bodyPose?: BodyPoseGeom | null;
 }
 

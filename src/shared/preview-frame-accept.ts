@@ -16,3 +16,18 @@ export interface PreviewFrameAcceptInput {
   currentPass: PreviewPass;
   currentParamsRevision: string;
 }
+
+/** Whether a frame that has just arrived still shows what the user wants to see. */
+export function shouldPresentPreviewFrame(input: PreviewFrameAcceptInput): boolean {
+  const { requestId, frameRequestId = requestId } = input;
+  const { currentParamsRevision, frameParamsRevision = currentParamsRevision } = input;
+  return (
+    input.startedSeq === input.currentSeq &&
+    input.requestedPhotoId === input.currentPhotoId &&
+    requestId === input.latestRequestId &&
+    requestId === frameRequestId &&
+    frameParamsRevision === currentParamsRevision &&
+    // A late refine never covers the frame of a newer edit.
+    (input.framePass !== 'refine' || input.currentPass === 'refine')
+  );
+}

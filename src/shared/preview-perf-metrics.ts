@@ -1,3 +1,6 @@
+import { clamp } from './clamp';
+import type { GradeToRgbaMetrics } from './preview-stage';
+
 /** In ms. */
 export interface DurationSummary {
   count: number;
@@ -13,3 +16,38 @@ export interface PreviewMemorySample {
   external: number;
   arrayBuffers: number;
 }
+
+/** Nearest rank: always one of the samples. */
+export function summarizeDurations(durations: readonly number[]): DurationSummary {
+  const sorted = [...durations].sort((a, b) => a - b);
+  const percentile = (percent: number) =>
+    sorted[clamp(Math.ceil((percent / 100) * sorted.length) - 1, 0, sorted.length - 1)] ?? 0;
+  return { count: sorted.length, p50: percentile(50), p95: percentile(95), max: sorted.at(-1) ?? 0 };
+}
+
+const GRADE_STAGE_TIMES = [
+  'processSrgbMs',
+  'cleanPassMs',
+  'postCapsMs',
+  'brightAvoidMs',
+  'styleLutPersonMs',
+  'retouchMs',
+  'faceFixMs',
+  'neckMs',
+  'whitenMs',
+  'reshapeMs',
+  'bodyMs',
+  'clothingMs',
+  'imageMs',
+  'localMs',
+  'rgbaLoopMs',
+] as const satisfies readonly (keyof GradeToRgbaMetrics)[];
+
+export type GradeStageTimes = Pick<GradeToRgbaMetrics, (typeof GRADE_STAGE_TIMES)[number] | 'totalMs'>;
+
+export const attributedGradeMs = (metrics: GradeStageTimes): number =>
+  GRADE_STAGE_TIMES.reduce((sum, stage) => sum + metrics[stage], 0);
+
+/** Whether the stages account for the whole time, but for 5 ms or 5 %. */
+export const gradeMetricsAttributionOk = (metrics: GradeStageTimes): boolean =>
+  Math.abs(metrics.totalMs - attributedGradeMs(metrics)) <= Math.max(5, 0.05 * metrics.totalMs);

@@ -18,3 +18,30 @@ export interface PreviewRefineScheduleInput {
   currentLongEdge: number;
   memoryPressure: boolean;
 }
+
+/** The quiet time before a larger frame is made. */
+export const PREVIEW_REFINE_IDLE_MS = 300;
+
+/** Null when the preview is large enough. */
+export function nextPreviewDecodeEdge(input: PreviewDecodeEdgeInput): PreviewUpgradeTarget | null {
+  const { currentLongEdge } = input;
+  const cap = input.runtimeCap ?? Infinity;
+  const settle = Math.min(input.settle, cap);
+  const refine = Math.min(input.refine ?? 0, cap);
+  if (refine > currentLongEdge && refine > settle) return { edge: refine, kind: 'refine' };
+  return settle > currentLongEdge ? { edge: settle, kind: 'settle' } : null;
+}
+
+/** Several reasons for a larger frame become one: the largest. */
+export function coalescePreviewUpgradeTarget(
+  pending: PreviewUpgradeTarget | null,
+  incoming: PreviewUpgradeTarget | null,
+): PreviewUpgradeTarget | null {
+  if (!pending || !incoming) return pending ?? incoming;
+  if (pending.edge !== incoming.edge) return pending.edge > incoming.edge ? pending : incoming;
+  return incoming.kind === 'refine' ? incoming : pending;
+}
+
+export function shouldSchedulePreviewRefine(input: PreviewRefineScheduleInput): boolean {
+  return input.hasPhoto && !input.memoryPressure && (input.refineEdge ?? 0) > input.currentLongEdge;
+}

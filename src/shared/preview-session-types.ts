@@ -40,6 +40,12 @@ export const OVERTAKEN_MARKERS = [
   'active session changed while rendering',
 ] as const;
 
+/** Also of an error that has crossed the bridge, where only its text is left. */
+export function isOvertaken(failure: unknown): boolean {
+  const text = failure instanceof Error ? failure.message : String(failure);
+  return OVERTAKEN_MARKERS.some((marker) => text.includes(marker));
+}
+
 export interface ReleasedPreviewCaches {
   released: boolean;
   cacheBytesBefore: number;

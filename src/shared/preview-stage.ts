@@ -1,4 +1,12 @@
 import type { ColorGradeMetrics } from './color-grade-types';
+import {
+  BODY_SLIM_DEFAULTS,
+  CLOTHING_BEAUTIFY_DEFAULTS,
+  FACE_RESHAPE_DEFAULTS,
+  FACE_RESHAPE_SCOPE_DEFAULTS,
+  IMAGE_BEAUTIFY_DEFAULTS,
+  type ProcessParams,
+} from './process-params';
 
 /** The steps of a render, in their order. */
 export const PREVIEW_STAGES = [
@@ -14,6 +22,51 @@ export const PREVIEW_STAGES = [
   'present',
 ] as const;
 export type PreviewStageName = (typeof PREVIEW_STAGES)[number];
+
+/** Which parameters belong to which step. All others are colour, so that no new one is ever overlooked. */
+export const STAGE_PARAM_KEYS = {
+  retouch: ['skinRetouchStrength'],
+  faceFix: ['deoilStrength', 'darkCircleStrength', 'neckSmoothStrength'],
+  whiten: ['skinWhitenStrength', 'skinRosyStrength'],
+  reshape: Object.keys({ ...FACE_RESHAPE_DEFAULTS, ...FACE_RESHAPE_SCOPE_DEFAULTS }),
+  body: Object.keys(BODY_SLIM_DEFAULTS),
+  clothing: Object.keys(CLOTHING_BEAUTIFY_DEFAULTS),
+  image: Object.keys(IMAGE_BEAUTIFY_DEFAULTS),
+  local: ['localAdjustments'],
+} as const satisfies Partial<Record<PreviewStageName, readonly string[]>>;
+
+const stageOfKey = new Map(
+  Object.entries(STAGE_PARAM_KEYS).flatMap(([stage, keys]) =>
+    keys.map((key) => [key, stage as PreviewStageName] as const),
+  ),
+);
+
+export const stageForParamKey = (key: string): PreviewStageName => stageOfKey.get(key) ?? 'color';
+
+/** The first step that two edits don't share; "present" when they are the same. */
+export function earliestDirtyStage(
+  previous: Partial<ProcessParams>,
+  next: Partial<ProcessParams>,
+): PreviewStageName {
+  const [before, after] = [previous, next] as Record<string, unknown>[];
+  const dirty = new Set(
+    Object.keys({ ...before, ...after })
+      .filter(
+        (key) => !(key in before && key in after) || contentText(before[key]) !== contentText(after[key]),
+      )
+      .map(stageForParamKey),
+  );
+  return PREVIEW_STAGES.find((stage) => dirty.has(stage)) ?? 'present';
+}
+
+/** The same text for the same content, whatever the order of its keys. */
+export function contentText(value: unknown): string {
+  return JSON.stringify(value, (_key, part: unknown) =>
+    typeof part === 'object' && part !== null && !Array.isArray(part)
+      ? Object.fromEntries(Object.entries(part).sort(([a], [b]) => (a < b ? -1 : 1)))
+      : part,
+  );
+}
 
 /** Frames of the "drag" pass are graded and answered at this size. */
 export const DRAG_PROXY_LONG_EDGE = 640;
@@ -36,6 +89,27 @@ export interface StageCacheKeyInput {
   retouchModelRevision: string;
   beautyParamsRevision: string;
 }
+
+export const colorStageCacheKey = (input: StageCacheKeyInput) => JSON.stringify(colorParts(input));
+
+export const portraitStageCacheKey = (input: StageCacheKeyInput) =>
+  JSON.stringify([
+    ...colorParts(input),
+    input.skinMaskRevision,
+    input.faceGeomRevision,
+    input.retouchModelRevision,
+    input.beautyParamsRevision,
+  ]);
+
+const colorParts = (input: StageCacheKeyInput) => [
+  input.sourceRevision,
+  input.width,
+  input.height,
+  input.rawDecodeRevision,
+  input.colorParamsRevision,
+  input.aiRecipeRevision,
+  input.styleLutRevision,
+];
 
 /** What the last render took from the stage cache. */
 export interface PreviewStageReport {

@@ -12,3 +12,5 @@ declare function queueMicrotask(work: () => void): void;
 declare const performance: { now(): number };
 declare const crypto: { randomUUID(): string };
 declare const console: Record<'debug' | 'info' | 'warn' | 'error', (...items: unknown[]) => void>;
+declare function btoa(bytes: string): string;
+declare function atob(text: string): string;

@@ -1,4 +1,5 @@
 import { fork } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { DecodedPreview, RawSourceMeta } from '#shared/decode-types';
@@ -59,6 +60,7 @@ type DecodeHere = typeof decodePreviewSource;
  */
 export function createDecodeHost(startChild: () => DecodeChildProcessLike, decodeHere?: DecodeHere) {
   let shared: Link | null = null;
+  let standby: Link | null = null;
   const busy = new Set<Link>();
   let lastId = 0;
 
@@ -81,6 +83,7 @@ export function createDecodeHost(startChild: () => DecodeChildProcessLike, decod
     };
     const forget = () => {
       if (shared === link) shared = null;
+      if (standby === link) standby = null;
     };
     const fail = (error: Error) => {
       forget();
@@ -139,9 +142,14 @@ export function createDecodeHost(startChild: () => DecodeChildProcessLike, decod
   }
 
   return {
-    /** The first decode then needn't wait for the child to start. */
+    /**
+     * No decode then waits for a child to start: not the first one, and not the one that follows a cancel,
+     * which ends the child.
+     */
     warmUp() {
-      shared ??= openLink();
+      shared ??= standby ?? openLink();
+      if (standby === shared) standby = null;
+      standby ??= openLink();
     },
     async decode(...args: Parameters<DecodeHere>): Promise<DecodedPreview> {
       try {
@@ -161,13 +169,16 @@ export function createDecodeHost(startChild: () => DecodeChildProcessLike, decod
 }
 
 function floatsOf(bytes: Uint8Array): Float32Array {
-  const aligned = bytes.byteOffset % 4 === 0 ? bytes : bytes.slice();
+  // A buffer's own `slice` would be another view on the same place.
+  const aligned = bytes.byteOffset % 4 === 0 ? bytes : new Uint8Array(bytes);
   return new Float32Array(aligned.buffer, aligned.byteOffset, aligned.byteLength / 4);
 }
 
+const program = unpackedPath(
+  resolvePackagedMainSibling(dirname(fileURLToPath(import.meta.url)), 'decode-preview-worker.js'),
+);
+
 function startWorker(): DecodeChildProcessLike {
-  const moduleFolder = dirname(fileURLToPath(import.meta.url));
-  const program = unpackedPath(resolvePackagedMainSibling(moduleFolder, 'decode-preview-worker.js'));
   const child = fork(program, { serialization: 'advanced', execArgv: [] });
   // It must not keep this process alive.
   child.unref();
@@ -184,6 +195,8 @@ function startWorker(): DecodeChildProcessLike {
 
 const host = createDecodeHost(startWorker, decodePreviewSource);
 
-export const decodePreviewSourceIsolated = host.decode;
+/** Run from its sources, the module has no built program beside it. */
+const isBuilt = existsSync(program);
+export const decodePreviewSourceIsolated = isBuilt ? host.decode : decodePreviewSource;
 export const cancelDecodeInFlight = host.cancel;
-export const warmUpDecodeChild = host.warmUp;
+export const warmUpDecodeChild = () => isBuilt && host.warmUp();

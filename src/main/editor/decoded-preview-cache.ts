@@ -7,8 +7,15 @@ const DEFAULT_MAX_ENTRIES = 2;
 
 let maxEntries = DEFAULT_MAX_ENTRIES;
 
+interface Entry {
+  sourcePath: string;
+  decoded: DecodedPreview;
+  /** Decoded before anyone opened it: one such photo has a place beside the others. */
+  ahead: boolean;
+}
+
 /** Least recently used first. */
-const entries = new Map<string, { sourcePath: string; decoded: DecodedPreview }>();
+const entries = new Map<string, Entry>();
 
 /** The development's choices count only where there is a development. */
 export function decodedPreviewCacheKey(input: DecodedPreviewKeyInput): string {
@@ -29,15 +36,20 @@ export function getCachedDecodedPreview(input: DecodedPreviewKeyInput): DecodedP
   const entry = entries.get(key);
   if (!entry) return null;
   entries.delete(key);
-  entries.set(key, entry);
+  entries.set(key, { ...entry, ahead: false });
+  evict();
   return { ...entry.decoded, rgb: entry.decoded.rgb.slice() };
 }
 
 /** Takes the frame over: nobody may write to it from now on. */
-export function setCachedDecodedPreview(input: DecodedPreviewKeyInput, decoded: DecodedPreview): void {
+export function setCachedDecodedPreview(
+  input: DecodedPreviewKeyInput,
+  decoded: DecodedPreview,
+  { ahead = false } = {},
+): void {
   const key = decodedPreviewCacheKey(input);
-  entries.delete(key);
-  entries.set(key, { sourcePath: input.sourcePath, decoded });
+  for (const [other, entry] of entries) if (other === key || (ahead && entry.ahead)) entries.delete(other);
+  entries.set(key, { sourcePath: input.sourcePath, decoded, ahead });
   evict();
 }
 
@@ -54,8 +66,6 @@ export function configureDecodedPreviewCacheMaxEntries(count: number | null): vo
 }
 
 function evict(): void {
-  for (const key of entries.keys()) {
-    if (entries.size <= maxEntries) return;
-    entries.delete(key);
-  }
+  const opened = [...entries.keys()].filter((key) => !entries.get(key)!.ahead);
+  for (const key of opened.slice(0, Math.max(0, opened.length - maxEntries))) entries.delete(key);
 }

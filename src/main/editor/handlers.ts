@@ -1,14 +1,35 @@
 import { randomBytes } from 'node:crypto';
 import { AI_USER_COPY, type AiFailure } from '#shared/ai-runtime';
 import type { RequestHandlers } from '#shared/bridge/channels';
-import { getDefaultParams, openPreview, renderPreview } from './preview-session';
+import type { ShellFolders } from '#shell/port';
+import { photoEditFolder } from './photo-edit-cache';
+import { photoEditHandlers } from './photo-edit-handlers';
+import * as session from './preview-session';
 
-export function editorHandlers() {
+export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
   return {
-    'editor:defaultParams': getDefaultParams,
-    'editor:openPreview': openPreview,
-    'editor:renderPreview': renderPreview,
-    'editor:runAutoColor': missingModel,
+    'editor:defaultParams': session.getDefaultParams,
+    'editor:openPreview': session.openPreview,
+    'editor:prefetchDecodedPreview': session.prefetchDecodedPreview,
+    'editor:setRawDecodeSource': session.setRawDecodeSource,
+    'editor:setRawWbMode': session.setRawWbMode,
+    'editor:setRawWbSliders': session.setRawWbSliders,
+    'editor:setRawLensCorrect': session.setRawLensCorrect,
+    'editor:setRawDenoiseMode': session.setRawDenoiseMode,
+    'editor:renderPreview': session.renderPreview,
+    'editor:renderOriginalPreview': session.renderOriginalPreview,
+    'editor:releaseHighResPreviewCaches': session.releaseHighResPreviewCaches,
+    'editor:setSkinAlpha': session.setSkinAlpha,
+    'editor:setFaceGeoms': session.setFaceGeoms,
+    'editor:setBodyPose': session.setBodyPose,
+    'editor:prefetchHairMatte': session.prefetchHairMatte,
+    'editor:prefetchSkyMatte': session.prefetchSkyMatte,
+    'editor:runAutoColor'(previewSessionId) {
+      if (session.getPreviewSessionId()) session.sessionOfPhoto(previewSessionId);
+      return missingModel();
+    },
+    'editor:clearAutoColor': session.clearAutoColor,
+    ...photoEditHandlers(photoEditFolder(folders), thumbFolder),
   } satisfies Partial<RequestHandlers>;
 }
 

@@ -1,34 +1,48 @@
-import { randomUUID } from 'node:crypto';
-import { stat } from 'node:fs/promises';
-import { basename, extname } from 'node:path';
+import { isAbsolute, join } from 'node:path';
 import type { RequestHandlers } from '#shared/bridge/channels';
+import { OPEN_FOLDER_DIALOG_TITLE } from '#shared/folder-picker-copy';
 import type { LibraryPhoto } from '#shared/library-types';
-import type { NativeDialogs } from '#shell/port';
+import { isPhotoFile, PHOTO_EXTENSIONS } from '#shared/photo-files';
+import type { DesktopShell } from '#shell/port';
+import { assertSafeProjectId, readPhotoIndexRaw, writePhotoIndex } from './photo-index-cache';
+import type { PhotoThumbRegistry } from './photo-thumb-registry';
+import { projectRootFromDrop, resolvePaths, scanFolder } from './scanner';
 
-const IMAGE_EXTENSIONS = ['jpg', 'jpeg', 'png', 'tif', 'tiff', 'webp'];
-
-export function libraryHandlers({ dialogs }: { dialogs: NativeDialogs }) {
+export function libraryHandlers(
+  { dialogs, folders }: Pick<DesktopShell, 'dialogs' | 'folders'>,
+  registry: PhotoThumbRegistry,
+) {
+  const indexFolder = join(folders.data, 'photo-index');
   return {
+    'library:openFolder': () => dialogs.openFolder({ title: OPEN_FOLDER_DIALOG_TITLE }),
     async 'library:openPhotos'() {
       const paths = await dialogs.openFiles({
         title: '选择照片',
-        filters: [{ name: '照片', extensions: IMAGE_EXTENSIONS }],
+        filters: [{ name: '照片', extensions: PHOTO_EXTENSIONS }],
         multiple: true,
       });
-      return paths.length > 0 ? photosOfPaths(paths) : null;
+      return paths.length > 0 ? resolvePaths(paths) : null;
     },
-    'library:resolvePaths': photosOfPaths,
+    'library:scanFolder': scanFolder,
+    'library:resolvePaths': resolvePaths,
+    'library:projectRootFromDrop': projectRootFromDrop,
+
+    async 'library:readPhotoIndex'(projectId) {
+      const photos = await readPhotoIndexRaw(indexFolder, projectId);
+      if (photos) registry.replaceProject(projectId, photos.filter(isPhotoRecord));
+      return photos;
+    },
+    async 'library:writePhotoIndex'(projectId, photos) {
+      assertSafeProjectId(projectId);
+      const valid = photos.filter(isPhotoRecord);
+      // Also when the disk is full: the photos are to be seen all the same.
+      registry.replaceProject(projectId, valid);
+      await writePhotoIndex(indexFolder, projectId, valid);
+    },
   } satisfies Partial<RequestHandlers>;
 }
 
-async function photosOfPaths(paths: string[]): Promise<LibraryPhoto[]> {
-  const photos = await Promise.all(paths.map((path) => photoOfPath(path).catch(() => null)));
-  return photos.filter((photo) => photo !== null);
-}
-
-async function photoOfPath(path: string): Promise<LibraryPhoto | null> {
-  const ext = extname(path).slice(1).toLowerCase();
-  const file = await stat(path);
-  if (!file.isFile() || !IMAGE_EXTENSIONS.includes(ext)) return null;
-  return { id: randomUUID(), path, name: basename(path), ext, size: file.size, mtimeMs: file.mtimeMs };
+/** The page names the files whose thumbnails it will ask for: nothing but photos may be among them. */
+function isPhotoRecord(photo: LibraryPhoto | null): photo is LibraryPhoto {
+  return typeof photo?.path === 'string' && isAbsolute(photo.path) && isPhotoFile(photo.path);
 }

@@ -31,7 +31,7 @@ export interface LocalEntry<Call = unknown> {
 /** `request<Answer>()((first: A, second: B) => [first, second])`: the function is the packing. */
 export function request<Result>() {
   return <Args extends unknown[], Wire extends unknown[] | []>(
-    pack: (...args: Args) => Wire,
+    pack: (...args: Args) => [...Wire],
   ): RequestEntry<Args, Wire, Result> => ({ kind: 'request', pack });
 }
 

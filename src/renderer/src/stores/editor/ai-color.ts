@@ -1,13 +1,74 @@
-/** AI colour and the card that tells when it can't run. */
+import { aestheticFromAutoColorParams, type AiAesthetic } from '#shared/layered-color-grade';
+import { isOvertaken } from '#shared/preview-session-types';
+import { failureFromUnknown, unwrapAutoColorIpc } from '../../lib/auto-color-ipc';
+import { counters, sameNavigation } from './counters';
+import { flushCurrentPhotoEdits } from './edit-cache';
+import { liveParams } from './live-edit';
+import { syncParamsFromLayers } from './params';
+import { renderEdit } from './render-schedule';
+import { state } from './state';
+import { commitImmediateUndo } from './undo';
 
-export async function runAutoColor() {}
-
-/** Answers whether the AI layer was made anew. */
-export async function rebuildAutoColorBase(_options: { recordUndo?: boolean } = {}): Promise<boolean> {
-  return false;
+/** Answers whether it worked; if not, the AI card tells why. */
+export async function runAutoColor(): Promise<boolean> {
+  const current = sameNavigation();
+  const done = await rebuildAutoColorBase();
+  if (done && current()) await renderEdit();
+  return done;
 }
 
-export function rememberAutoColorFailure(_error: unknown) {}
+/**
+ * Lets the AI look at the photo as it is decoded now. The manual work stays, and a failure leaves what an
+ * earlier run has found.
+ */
+export async function rebuildAutoColorBase({ recordUndo = true } = {}): Promise<boolean> {
+  if (!liveParams() || state.autoColorStatus === 'running') return false;
+  const current = sameNavigation();
+  state.autoColorStatus = 'running';
+  state.autoColorError = null;
+  state.autoColorFailure = null;
+  try {
+    const aiAesthetic = await installAutoColorBase();
+    if (!current()) return false;
+    if (recordUndo) commitImmediateUndo();
+    state.aiAesthetic = aiAesthetic;
+    state.autoColorApplied = true;
+    state.autoColorStatus = 'idle';
+    counters.pendingAutoColorReplay = false;
+    syncParamsFromLayers();
+    flushCurrentPhotoEdits();
+    return true;
+  } catch (failure) {
+    if (!current()) return false;
+    if (isOvertaken(failure)) {
+      state.autoColorStatus = 'idle';
+      return false;
+    }
+    console.error('[editor] rebuildAutoColorBase failed:', failure);
+    state.autoColorStatus = 'error';
+    rememberAutoColorFailure(failure);
+    return false;
+  }
+}
+
+/** From now on the session grades on the AI's base. */
+async function installAutoColorBase(): Promise<AiAesthetic> {
+  const answer = await api.editor.runAutoColor(counters.previewSessionId ?? undefined);
+  return aestheticFromAutoColorParams(unwrapAutoColorIpc(answer));
+}
+
+export async function clearAutoColorBase() {
+  try {
+    await api.editor.clearAutoColor();
+  } catch (failure) {
+    console.error('[editor] clearAutoColor failed:', failure);
+  }
+}
+
+export function rememberAutoColorFailure(failure: unknown) {
+  state.autoColorFailure = failureFromUnknown(failure);
+  state.autoColorError = state.autoColorFailure.message;
+}
 
 export async function probeAiHealth() {}
 

@@ -1,12 +1,16 @@
 import type { PreviewPass, PreviewSettleReason } from '#shared/portrait-geometry-protocol';
+import type { ProcessParams } from '#shared/process-params';
 
 /**
  * What work under way compares after each wait, to find out whether it was overtaken. None of it is watched
  * by the components. What is called a generation, epoch or number only ever rises.
  */
 export const counters = {
-  /** The photo whose edit the live parameters, layers and geometry are; null while one is being opened. */
+  /** The photo that the live parameters, layers and geometry belong to; null while a photo is being opened. */
   editPhotoId: null as string | null,
+  /** The photo was given AI colour that is still to be run on it. */
+  pendingAutoColorReplay: false,
+  /** Moves with every opening, also of the same photo, and when the project is left. */
   navigationGeneration: 0,
 
   renderSeq: 0,
@@ -20,6 +24,9 @@ export const counters = {
 
   /** Changes follow each other and will settle together. */
   interactiveBurstActive: false,
+  /** The revision of the first of them. */
+  burstRevision: 0,
+  liveColorQueued: false,
   pointerInteractionActive: false,
   /** 0 before the first. */
   lastSliderInputTs: 0,
@@ -29,8 +36,17 @@ export const counters = {
   previewSessionId: null as string | null,
   geometryRevision: 0,
 
+  /** What the frame on show was rendered from. */
+  presentedParams: null as ProcessParams | null,
+
   inspectOverlaySeq: 0,
 };
+
+/** To be asked after each wait. The photo's id alone would not do: A, B, A looks as if nothing had happened. */
+export function sameNavigation(): () => boolean {
+  const mine = counters.navigationGeneration;
+  return () => mine === counters.navigationGeneration;
+}
 
 /** A photo's opening makes all that belonged to the session before it meaningless. */
 export function resetGeometryProtocolState() {

@@ -1,10 +1,31 @@
-export function flushCurrentPhotoEdits() {}
+import { dropRecentPreviewFramesForPhoto } from '#shared/recent-preview-frame';
+import { failureText } from '../../lib/failure-text';
+import { useLibraryStore } from '../library';
+import { counters } from './counters';
+import { captureLiveEdit, editedPhoto } from './live-edit';
+import { openPhoto } from './open';
+import { forgetPhotoEdit, persistPhotoEditNow, rememberPhotoEdit, unsavedPhotoIds } from './photo-edit-cache';
+import { state } from './state';
+import { scheduleClearSyncStatus } from './status-line';
 
-export async function persistCurrentPhotoEditsNow() {}
+/** Remembers the open photo's edit; its file follows. Costs nothing when nothing changed. */
+export function flushCurrentPhotoEdits() {
+  const edit = captureLiveEdit();
+  if (edit) rememberPhotoEdit(counters.editPhotoId!, edit);
+}
+
+export async function persistCurrentPhotoEditsNow() {
+  flushCurrentPhotoEdits();
+  const photo = editedPhoto();
+  if (photo) await persistPhotoEditNow(photo.id);
+}
 
 /** Answers the photos whose edit could not be saved. */
 export async function persistAllPendingPhotoEditsNow(): Promise<string[]> {
-  return [];
+  flushCurrentPhotoEdits();
+  const photoIds = unsavedPhotoIds();
+  const saved = await Promise.all(photoIds.map(persistPhotoEditNow));
+  return photoIds.filter((_, index) => !saved[index]);
 }
 
 export interface ClearPhotoCacheOptions {
@@ -14,4 +35,40 @@ export interface ClearPhotoCacheOptions {
   skipLiveReset?: boolean;
 }
 
-export async function clearPhotoSoftwareCache(_photoId: string, _options?: ClearPhotoCacheOptions) {}
+/** Removes the photo's saved edit and its thumbnails; never the photo itself. */
+export async function clearPhotoSoftwareCache(
+  photoId: string,
+  { silent = false, skipLiveReset = false }: ClearPhotoCacheOptions = {},
+) {
+  if (!photoId) return;
+  const library = useLibraryStore();
+  const photo = state.photo?.id === photoId ? state.photo : library.photos.find(({ id }) => id === photoId);
+  const live = !skipLiveReset && editedPhoto()?.id === photoId;
+  // Until it is open anew, nothing may save what is on the screen.
+  if (live) counters.editPhotoId = null;
+  const { navigationGeneration } = counters;
+  try {
+    await forgetPhotoEdit(photoId, async () => {
+      const wipe = api.editor.clearPhotoSoftwareCache ?? api.editor.deletePhotoEdit;
+      if (!wipe) throw new Error('当前版本不支持清除缓存，请完全退出后重新打开应用');
+      await wipe(photoId, photo?.path);
+    });
+  } catch (failure) {
+    console.error('[editor] clearPhotoSoftwareCache failed:', failure);
+    if (live && navigationGeneration === counters.navigationGeneration) {
+      counters.editPhotoId = photoId;
+      flushCurrentPhotoEdits();
+    }
+    if (!silent) state.syncStatusMessage = `清除缓存失败：${failureText(failure, '未知错误')}`;
+    return;
+  }
+  dropRecentPreviewFramesForPhoto(photoId);
+  library.bustThumbnail(photoId);
+  if (live && navigationGeneration === counters.navigationGeneration) {
+    await openPhoto(state.photo!, state.previewLongEdge, { force: true, skipRemember: true });
+  }
+  if (!silent && !skipLiveReset) {
+    state.syncStatusMessage = '已重置修图效果（仍在底栏；要拿掉请用「从项目中移除」）';
+    scheduleClearSyncStatus(4000);
+  }
+}

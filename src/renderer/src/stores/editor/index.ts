@@ -19,6 +19,8 @@ import * as portrait from './portrait';
 import * as previewResolution from './preview-resolution';
 import * as rawDecode from './raw-decode';
 import * as render from './render';
+import * as renderSchedule from './render-schedule';
+import * as resets from './resets';
 import * as singleExport from './single-export';
 import { state, stateRefs } from './state';
 import * as statusLine from './status-line';
@@ -35,12 +37,14 @@ export const useEditorStore = defineStore('editor', () => ({
 
   ...open,
   ...render,
+  ...renderSchedule,
   ...previewResolution,
   ...originalPreview,
   ...view,
   ...statusLine,
   ...editCache,
   ...params,
+  ...resets,
   ...undo,
   ...aiColor,
   ...rawDecode,

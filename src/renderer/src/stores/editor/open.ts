@@ -1,8 +1,39 @@
+import { defaultGeometry, type RawDecodeOptions } from '#shared/editor-types';
+import { identityManualDelta } from '#shared/layered-color-grade';
 import type { LibraryPhoto } from '#shared/library-types';
-import { DRAG_PROXY_LONG_EDGE } from '#shared/preview-stage';
-import { counters } from './counters';
+import type { PhotoEditSnapshot } from '#shared/photo-edit-types';
+import { PHOTO_SWITCH_STABLE_MS, waitIfCurrent } from '#shared/photo-switch-stable';
+import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
+import { isOvertaken, type PreviewOpenResult } from '#shared/preview-session-types';
+import { replacesSky } from '#shared/preview-settle-kind';
+import { hasAnyFaceReshapeWork, type ProcessParams } from '#shared/process-params';
+import { clearRecentPreviewFrames } from '#shared/recent-preview-frame';
+import { failureText } from '../../lib/failure-text';
+import { useLibraryStore } from '../library';
+import { rebuildAutoColorBase } from './ai-color';
+import { counters, resetGeometryProtocolState, sameNavigation } from './counters';
+import { knownDefaultParams, loadDefaultParams } from './default-params';
+import { flushCurrentPhotoEdits, persistCurrentPhotoEditsNow } from './edit-cache';
+import { ensureAutoFaceGroupTags } from './face-reshape';
+import { captureLiveEdit } from './live-edit';
+import { noteMove, scheduleNeighborDecodePrefetch } from './neighbor-decode';
+import { forgetOriginalPreview } from './original-preview';
+import {
+  cachePhotoEdit,
+  cachedPhotoEdit,
+  hasUnreadableEdit,
+  loadPhotoEditFromDisk,
+} from './photo-edit-cache';
+import { MAX_SAVED_UNDO_STEPS, layersFromCachedEdit } from './photo-edit-record';
+import { ensureFaceGeoms, prefetchSkyMatteBestEffort, syncPortraitCachesToMain } from './portrait';
+import { markPortraitMainStale, portrait } from './portrait-data';
+import { adoptDecodedPreviewSize, adoptPreviewSessionFromDimensions } from './preview-session';
+import { rawDecodeOptions } from './raw-choices';
+import { applyRecentPreviewFrame, rememberPresentedPreviewFrame } from './recent-frames';
 import { renderNow } from './render';
+import { clearPreviewScheduleTimers } from './render-schedule';
 import { state } from './state';
+import { resetZoomToFit } from './view';
 
 export interface OpenPhotoOptions {
   /** Opens the photo on show anew. */
@@ -11,27 +42,288 @@ export interface OpenPhotoOptions {
   skipRemember?: boolean;
 }
 
-export async function openPhoto(photo: LibraryPhoto, _desiredLongEdge?: number, _options?: OpenPhotoOptions) {
-  const mine = ++counters.navigationGeneration;
-  state.photo = photo;
-  state.params = null;
-  state.status = 'loading';
-  state.error = null;
+const GONE = '照片已被移动或删除';
+
+/**
+ * Shows a photo as soon as anything of it can be shown. What takes the machine's strength waits until the user
+ * stays with it.
+ */
+export async function openPhoto(
+  photo: LibraryPhoto,
+  desiredLongEdge?: number,
+  { force = false, skipRemember = false }: OpenPhotoOptions = {},
+) {
+  if (!force && isOnShow(photo)) {
+    queueMicrotask(() => state.previewPaintEpoch++);
+    return;
+  }
+  if (!skipRemember) {
+    flushCurrentPhotoEdits();
+    rememberPresentedPreviewFrame();
+  }
+  noteMove(state.photo?.id, photo.id);
+  beginSwitch(photo);
+  state.previewLongEdge = desiredLongEdge ?? state.previewLongEdge;
+  const current = sameNavigation();
+
+  const remembered = cachedPhotoEdit(photo.id);
+  const edit = remembered ?? (await loadPhotoEditFromDisk(photo.id, photo.path));
+  if (!current()) return;
+  showEdit(edit);
+  if (remembered && !skipRemember && applyRecentPreviewFrame(photo, remembered)) {
+    logPhotoSwitchTrace('cache-hit', { photoId: photo.id, w: state.previewWidth, h: state.previewHeight });
+    state.status = 'ready';
+  }
+
   try {
-    const [defaults, opened] = await Promise.all([
-      api.editor.defaultParams(),
-      api.editor.openPreview(photo.path, DRAG_PROXY_LONG_EDGE),
+    if (photo.missing) return failToOpen(GONE);
+    const options = rawDecodeOptions(edit);
+    const [opened] = await Promise.all([
+      api.editor.openPreview(photo.path, state.previewLongEdge, options),
+      loadDefaultParams(),
     ]);
-    if (mine !== counters.navigationGeneration) return;
-    state.params = defaults;
-    state.previewWidth = opened.width;
-    state.previewHeight = opened.height;
-    await renderNow();
+    if (!current()) return;
+    // Another photo's edit may have been pasted onto this one while it was being decoded.
+    const newest = cachedPhotoEdit(photo.id) ?? edit;
+    if (newest !== edit || !state.params) showEdit(newest);
+    adopt(photo, opened, options);
+    await showAdopted(photo, current);
   } catch (failure) {
-    if (mine !== counters.navigationGeneration) return;
-    state.status = 'error';
-    state.error = (failure as Error).message;
+    if (!current()) return;
+    if (isOvertaken(failure)) {
+      logPhotoSwitchTrace('cancel', { photoId: photo.id, reason: 'STALE_OPEN_REQUEST' });
+      return;
+    }
+    console.error('[editor] openPhoto failed:', failure);
+    const gone = await isGone(photo);
+    if (!current()) return;
+    failToOpen(gone ? GONE : failureText(failure, '照片无法打开'));
+    if (gone) useLibraryStore().markMissing(photo.id);
   }
 }
 
-export async function prepareLeaveProject() {}
+const isOnShow = (photo: LibraryPhoto) =>
+  state.photo?.id === photo.id &&
+  state.previewImageData !== null &&
+  (state.status === 'ready' || state.status === 'rendering');
+
+/** Forgets all that belonged to the photo before, but for the frame, which stays until there is a new one. */
+function beginSwitch(photo: LibraryPhoto) {
+  counters.editPhotoId = null;
+  counters.pendingAutoColorReplay = false;
+  counters.pendingDeferHeavyMattes = false;
+  counters.navigationGeneration++;
+  counters.renderSeq++;
+  counters.renderEpoch++;
+  resetGeometryProtocolState();
+  clearPreviewScheduleTimers();
+  forgetOriginalPreview();
+  resetZoomToFit();
+  markPortraitMainStale();
+  portrait.skinAlpha = null;
+  portrait.bodyPose = null;
+
+  Object.assign(state, {
+    photo,
+    status: 'loading',
+    error: null,
+    photoSwitchPhase: 'switching',
+    previewWarning: null,
+    previewStale: false,
+    lastPresentedPreviewPass: null,
+    pendingInputToPaintAt: null,
+    sourceWidth: 0,
+    sourceHeight: 0,
+    sourceLongEdge: 0,
+
+    rawMeta: null,
+    rawSource: 'embedded',
+    rawWbMode: 'as_shot',
+    lensCorrect: true,
+    rawDenoiseMode: 'off',
+    rawWbSyncedTemperature: 0,
+    rawWbSyncedTint: 0,
+
+    autoColorStatus: 'idle',
+    autoColorError: null,
+    autoColorFailure: null,
+    autoColorApplied: false,
+    manualDelta: identityManualDelta(),
+    aiAesthetic: null,
+    undoStack: [],
+    redoStack: [],
+    pendingUndoBase: null,
+
+    skinAlphaStatus: 'idle',
+    skinAlphaError: null,
+    faceGeomsStatus: 'idle',
+    faceGeomsError: null,
+    faceGeoms: null,
+    bodyPoseStatus: 'idle',
+    bodyPoseError: null,
+    faceIdOverlayOpen: false,
+    faceIdSelectedIndex: null,
+    faceGroupTagStatus: 'idle',
+    faceGroupTagError: null,
+
+    selectedLocalLayerId: null,
+    showLocalMaskOverlay: false,
+    localMaskOverlay: null,
+    samPickMode: false,
+    samDraftPoints: [],
+    samPickBusy: false,
+    samPickHint: null,
+    manualMaskMode: null,
+    manualDragStart: null,
+    brushErase: false,
+  } satisfies Partial<typeof state>);
+  logPhotoSwitchTrace('select', { photoId: photo.id, name: photo.name, gen: counters.navigationGeneration });
+}
+
+/** The photo's saved edit, for all to see; it can be changed once the photo is there. */
+function showEdit(edit: PhotoEditSnapshot | null) {
+  const grade = edit && layersFromCachedEdit(edit);
+  const params = grade?.params ?? knownDefaultParams();
+  counters.pendingAutoColorReplay = edit?.pendingAutoColorReplay ?? false;
+  portrait.bodyPose = edit?.bodyPose ?? null;
+  Object.assign(state, {
+    params: params && withLensDistortion(params),
+    manualDelta: grade?.manualDelta ?? identityManualDelta(),
+    aiAesthetic: grade?.aiAesthetic ?? null,
+    autoColorApplied: edit?.autoColorApplied ?? false,
+    undoStack: edit?.undoHistory?.slice(-MAX_SAVED_UNDO_STEPS) ?? [],
+    geometry: { ...defaultGeometry(), ...edit?.geometry },
+    cropCommitted: edit?.cropCommitted ?? false,
+    faceGeoms: edit?.faceGeoms ?? null,
+    faceGeomsStatus: edit?.faceGeoms?.length ? 'ready' : 'idle',
+    bodyPoseStatus: edit?.bodyPose ? 'ready' : 'idle',
+  } satisfies Partial<typeof state>);
+}
+
+const withLensDistortion = (params: ProcessParams): ProcessParams =>
+  typeof params.lensDistortion === 'number' ? params : { ...params, lensDistortion: 0 };
+
+/** From here on the live edit is the photo's own. */
+function adopt(photo: LibraryPhoto, opened: PreviewOpenResult, options: Required<RawDecodeOptions>) {
+  adoptDecodedPreviewSize(opened);
+  adoptPreviewSessionFromDimensions(opened);
+  const { raw } = opened;
+  if (raw) {
+    Object.assign(state, {
+      rawMeta: raw,
+      rawSource: raw.decodeSource ?? options.rawSource,
+      rawWbMode: raw.wbMode ?? options.rawWbMode,
+      lensCorrect: options.lensCorrect,
+      rawDenoiseMode: options.denoiseMode,
+      rawWbSyncedTemperature: options.wbTemperature,
+      rawWbSyncedTint: options.wbTint,
+    } satisfies Partial<typeof state>);
+  }
+  counters.editPhotoId = photo.id;
+  // What is only looked at is not written.
+  cachePhotoEdit(photo.id, captureLiveEdit()!);
+  if (hasUnreadableEdit(photo.id)) {
+    state.syncStatusMessage = '这张照片的修图记录无法读取，已按未修图打开；继续修图时会另存原记录';
+  }
+}
+
+async function showAdopted(photo: LibraryPhoto, current: () => boolean) {
+  const photoId = photo.id;
+  const gen = counters.navigationGeneration;
+  await syncPortraitCachesToMain();
+  if (!current()) return;
+  counters.pendingPreviewPass = 'drag';
+  await renderNow();
+  if (!current()) return;
+  logPhotoSwitchTrace('quick-paint', { photoId, gen });
+  void scheduleNeighborDecodePrefetch(photo, state.previewLongEdge);
+
+  logPhotoSwitchTrace('stable-window', { ms: PHOTO_SWITCH_STABLE_MS, photoId });
+  if (!(await waitIfCurrent(PHOTO_SWITCH_STABLE_MS, current))) {
+    logPhotoSwitchTrace('cancel', { photoId, reason: 'superseded-before-settle' });
+    return;
+  }
+  state.photoSwitchPhase = 'restoring';
+  if (state.faceGeoms?.length) void ensureAutoFaceGroupTags();
+  else if (needsFaces(state.params!)) void ensureFaceGeoms();
+  // A failure keeps what the last run found, and the next opening tries again.
+  if (state.autoColorApplied) await rebuildAutoColorBase({ recordUndo: false });
+  if (!current()) return;
+
+  const sky = replacesSky(state.params!);
+  // A hand at work brings its own full frame.
+  if (!counters.interactiveBurstActive) {
+    counters.pendingPreviewPass = 'settle';
+    counters.pendingDeferHeavyMattes = sky;
+    await renderNow();
+    if (!current()) return;
+    counters.pendingDeferHeavyMattes = false;
+  }
+  state.photoSwitchPhase = null;
+  if (sky) void applySky(photoId, current);
+}
+
+const needsFaces = (params: ProcessParams) =>
+  hasAnyFaceReshapeWork(params) || (params.skinRetouchStrength ?? 0) > 0;
+
+/** The matte takes long: until it is there, the photo shows without its new sky. */
+async function applySky(photoId: string, current: () => boolean) {
+  await prefetchSkyMatteBestEffort();
+  if (!current()) return;
+  logPhotoSwitchTrace('sky-applied', { photoId, gen: counters.navigationGeneration });
+  if (counters.interactiveBurstActive) return;
+  counters.pendingPreviewPass = 'settle';
+  await renderNow();
+}
+
+function failToOpen(message: string) {
+  state.status = 'error';
+  state.error = message;
+  state.photoSwitchPhase = null;
+  state.previewImageData = null;
+}
+
+async function isGone(photo: LibraryPhoto): Promise<boolean> {
+  const found = await api.library.resolvePaths([photo.path]).catch(() => [photo]);
+  return found.length === 0;
+}
+
+/** Nothing is kept but the photos' edits: of another project nothing may show. */
+export async function prepareLeaveProject() {
+  const current = sameNavigation();
+  await persistCurrentPhotoEditsNow();
+  if (!current()) return;
+  clearPreviewScheduleTimers();
+  forgetOriginalPreview();
+  resetZoomToFit();
+  counters.editPhotoId = null;
+  counters.navigationGeneration++;
+  counters.renderSeq++;
+  counters.renderEpoch++;
+  Object.assign(state, {
+    photo: null,
+    params: null,
+    status: 'idle',
+    error: null,
+    photoSwitchPhase: null,
+    previewImageData: null,
+    previewWarning: null,
+    previewStale: false,
+    autoColorStatus: 'idle',
+    autoColorError: null,
+    autoColorFailure: null,
+    autoColorApplied: false,
+    skinAlphaStatus: 'idle',
+    skinAlphaError: null,
+    faceGeomsStatus: 'idle',
+    faceGeomsError: null,
+    bodyPoseStatus: 'idle',
+    bodyPoseError: null,
+    undoStack: [],
+    redoStack: [],
+    pendingUndoBase: null,
+    geometry: defaultGeometry(),
+    cropCommitted: false,
+  } satisfies Partial<typeof state>);
+  clearRecentPreviewFrames();
+}

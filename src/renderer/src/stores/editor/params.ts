@@ -1,12 +1,24 @@
-import type { HslBandKey } from '#shared/layered-color-grade';
+import {
+  identityManualDelta,
+  isManualDeltaNumericKey,
+  manualDeltaFromFinalBand,
+  manualDeltaFromFinalScalar,
+  resetManualHsl as withoutHsl,
+  syncParamsFromLayers as combineLayers,
+  type HslBandKey,
+  type ManualDelta,
+} from '#shared/layered-color-grade';
+import { shouldLiveColorPreview } from '#shared/live-color-preview';
 import type {
   ClothingBeautifyProcessParams,
   ImageBeautifyProcessParams,
   ProcessParams,
   ToneCurves,
 } from '#shared/process-params';
-import { scheduleRender } from './render';
+import { liveParams } from './live-edit';
+import { renderEdit, scheduleRender } from './render-schedule';
 import { state } from './state';
+import { captureUndoBase, commitImmediateUndo } from './undo';
 
 type KeysOf<Record, Value> = {
   [Key in keyof Record]-?: NonNullable<Record[Key]> extends Value ? Key : never;
@@ -15,40 +27,91 @@ type KeysOf<Record, Value> = {
 /** The parameters that sliders move. */
 export type NumericParamKey = KeysOf<ProcessParams, number>;
 
-export function setParam(key: NumericParamKey, value: number) {
-  if (!state.params) return;
-  state.params = { ...state.params, [key]: value };
-  scheduleRender({ liveColor: true });
+/** To be called after every change of a colour layer. */
+export function syncParamsFromLayers() {
+  if (state.params) state.params = combineLayers(state.params, state.aiAesthetic, state.manualDelta);
 }
 
-export function setHslBandParam(_key: HslBandKey, _band: number, _value: number) {}
+/** One change of a continuous edit, such as a slider's move. */
+export function changeParams(patch: Partial<ProcessParams>, { liveColor = false } = {}) {
+  const params = liveParams();
+  if (!params) return;
+  captureUndoBase();
+  state.params = { ...params, ...patch };
+  scheduleRender({ liveColor });
+}
 
-export function setToneCurvePoint(
-  _channel: Exclude<keyof ToneCurves, 'enabled'>,
-  _point: number,
-  _value: number,
-) {}
+function changeManualColor(manualDelta: ManualDelta, liveColor: boolean) {
+  if (!liveParams()) return;
+  captureUndoBase();
+  state.manualDelta = manualDelta;
+  syncParamsFromLayers();
+  scheduleRender({ liveColor });
+}
 
-export function setStyleLutPath(_path: string | null) {}
+export function setParam(key: NumericParamKey, value: number) {
+  const liveColor = shouldLiveColorPreview(key);
+  if (isManualDeltaNumericKey(key)) {
+    const { manualDelta, aiAesthetic } = state;
+    changeManualColor(manualDeltaFromFinalScalar(manualDelta, key, value, aiAesthetic), liveColor);
+  } else {
+    changeParams({ [key]: value }, { liveColor });
+  }
+}
+
+export function setHslBandParam(key: HslBandKey, band: number, value: number) {
+  changeManualColor(manualDeltaFromFinalBand(state.manualDelta, key, band, value, state.aiAesthetic), true);
+}
+
+/** The first change switches the curves on. */
+export function setToneCurvePoint(channel: Exclude<keyof ToneCurves, 'enabled'>, point: number, y: number) {
+  const curves = state.params?.toneCurves;
+  if (!curves) return;
+  const toneCurves = { ...curves, enabled: true, [channel]: curves[channel].with(point, y) };
+  changeParams({ toneCurves }, { liveColor: true });
+}
+
+export function setStyleLutPath(styleLutPath: string | null) {
+  changeParams({ styleLutPath }, { liveColor: true });
+}
 
 export function setImageBeautifyField<Key extends keyof ImageBeautifyProcessParams>(
-  _key: Key,
-  _value: ImageBeautifyProcessParams[Key],
-) {}
+  key: Key,
+  value: ImageBeautifyProcessParams[Key],
+) {
+  changeParams({ [key]: value });
+}
 
 export function setClothingBeautifyField<Key extends keyof ClothingBeautifyProcessParams>(
-  _key: Key,
-  _value: ClothingBeautifyProcessParams[Key],
-) {}
+  key: Key,
+  value: ClothingBeautifyProcessParams[Key],
+) {
+  changeParams({ [key]: value });
+}
 
-export async function patchParams(_patch: Partial<ProcessParams>) {}
+/** Several values as one step. The hue bands have their own actions and are left alone. */
+export async function patchParams(patch: Partial<ProcessParams>) {
+  if (!liveParams()) return;
+  commitImmediateUndo();
+  for (const [key, value] of Object.entries(patch)) {
+    if (isManualDeltaNumericKey(key) && typeof value === 'number') {
+      state.manualDelta = manualDeltaFromFinalScalar(state.manualDelta, key, value, state.aiAesthetic);
+    }
+  }
+  state.params = { ...state.params!, ...patch };
+  syncParamsFromLayers();
+  await renderEdit();
+}
 
-export async function resetParams() {}
+export const resetManualHsl = () => replaceManualColor(withoutHsl(state.manualDelta));
 
-export async function resetAllEdits() {}
+/** What the AI did stays. */
+export const resetManualColor = () => replaceManualColor(identityManualDelta());
 
-export async function resetManualHsl() {}
-
-export async function resetManualColor() {}
-
-export function syncParamsFromLayers() {}
+async function replaceManualColor(manualDelta: ManualDelta) {
+  if (!liveParams()) return;
+  commitImmediateUndo();
+  state.manualDelta = manualDelta;
+  syncParamsFromLayers();
+  await renderEdit();
+}

@@ -6,3 +6,6 @@ export async function ensureBodyPose() {}
 
 /** Gives the session what is known of the people in the photo. */
 export async function syncPortraitCachesToMain() {}
+
+/** Ends in any case. */
+export async function prefetchSkyMatteBestEffort() {}

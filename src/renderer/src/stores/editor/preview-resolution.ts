@@ -1,11 +1,107 @@
+import { LUMA_JUMP_LOG_THRESHOLD, lumaJumpRatio, meanRec709Luma } from '#shared/preview-luma';
+import { usePreviewPreferencesStore } from '../preview-preferences';
+import { rebuildAutoColorBase } from './ai-color';
+import { counters, sameNavigation } from './counters';
+import { captureLiveEdit, editedPhoto } from './live-edit';
+import { dropOriginalPreview } from './original-preview';
+import { ensureSkinAlpha, syncPortraitCachesToMain } from './portrait';
+import { markPortraitMainStale, portrait } from './portrait-data';
+import { adoptDecodedPreviewSize, adoptPreviewSessionFromDimensions } from './preview-session';
+import { rawDecodeOptions } from './raw-choices';
+import { renderNow } from './render';
+import { state } from './state';
+
 export interface RefreshResolutionOptions {
   skipRender?: boolean;
   /** The refine generation that the caller started in. */
   refineToken?: number;
 }
 
-export async function refreshPreviewResolution(_longEdge: number, _options?: RefreshResolutionOptions) {}
+/** Decodes the open photo larger: the window grew, or the user looks closer. */
+export async function refreshPreviewResolution(
+  longEdge: number,
+  { skipRender = false, refineToken }: RefreshResolutionOptions = {},
+) {
+  const photo = editedPhoto();
+  if (!photo || state.photoSwitchPhase === 'switching' || longEdge <= state.previewLongEdge) return;
+  const current = sameNavigation();
+  const shownLuma = state.previewImageData && meanRec709Luma(state.previewImageData.data);
+  const previousEdge = state.previewLongEdge;
+  // Kept whatever follows, so that an edge that fails is not asked for again and again.
+  state.previewLongEdge = longEdge;
+  const options = state.rawMeta ? rawDecodeOptions(captureLiveEdit()) : undefined;
+  try {
+    const opened = await api.editor.openPreview(photo.path, longEdge, options);
+    if (!current()) return;
+    adoptDecodedPreviewSize(opened);
+    adoptPreviewSessionFromDimensions(opened);
+    if (options && opened.raw) {
+      // The source and white balance stay what the user chose, even when this decode had to do without.
+      if (opened.raw.decodeSource !== options.rawSource) {
+        console.info('[preview] long-edge kept rawSource', options.rawSource, opened.raw.decodeSource);
+      }
+      state.rawMeta = opened.raw;
+      state.rawWbSyncedTemperature = options.wbTemperature;
+      state.rawWbSyncedTint = options.wbTint;
+    }
+    dropOriginalPreview();
+    const skinWanted = await handOverPortraitData();
+    if (state.autoColorApplied) await rebuildAutoColorBase({ recordUndo: false });
+    if (!current()) return;
 
-export async function requestPreviewRefine(_longEdge: number) {}
+    const cancelled = refineToken !== undefined && refineToken !== counters.refineGeneration;
+    if (!cancelled && !skipRender) {
+      await renderNow();
+      if (!current()) return;
+      logLumaJump(shownLuma, previousEdge, longEdge);
+    }
+    if (skinWanted) void ensureSkinAlpha();
+    void usePreviewPreferencesStore().checkMemoryPressure();
+  } catch (failure) {
+    console.error('[editor] refreshPreviewResolution failed:', failure);
+  }
+}
 
-export function cancelPreviewRefinePass() {}
+/** Faces and pose are those of the photo at any size; the skin is found anew on the larger decode. */
+async function handOverPortraitData(): Promise<boolean> {
+  const skinWanted = state.skinAlphaStatus !== 'idle';
+  state.skinAlphaStatus = 'idle';
+  state.skinAlphaError = null;
+  portrait.skinAlpha = null;
+  markPortraitMainStale();
+  await syncPortraitCachesToMain();
+  return skinWanted;
+}
+
+function logLumaJump(before: number | null, fromEdge: number, toEdge: number) {
+  if (before === null || !state.previewImageData) return;
+  const after = meanRec709Luma(state.previewImageData.data);
+  const jump = lumaJumpRatio(before, after);
+  if (jump >= LUMA_JUMP_LOG_THRESHOLD) {
+    console.info('[preview] long-edge luma jump', { before, after, jump, fromEdge, toEdge });
+  }
+}
+
+/** The finest frame, while nobody touches anything. */
+export async function requestPreviewRefine(longEdge: number) {
+  if (!editedPhoto() || state.photoSwitchPhase === 'switching') return;
+  const preferences = usePreviewPreferencesStore();
+  const edge = Math.min(longEdge, preferences.runtimeDowngradeCap ?? Infinity);
+  if (edge < state.previewLongEdge) return;
+  const sameOpening = sameNavigation();
+  const refineToken = counters.refineGeneration;
+  const current = () => sameOpening() && refineToken === counters.refineGeneration;
+  try {
+    if (edge > state.previewLongEdge) {
+      await refreshPreviewResolution(edge, { skipRender: true, refineToken });
+      if (!current()) return;
+    }
+    counters.pendingPreviewPass = 'refine';
+    await renderNow();
+    if (!current()) return;
+    preferences.noteUltraRefineOutcome(counters.lastRenderFailed ? 'failure' : 'success', longEdge);
+  } catch (failure) {
+    console.error('[editor] requestPreviewRefine failed, keeping settle frame:', failure);
+    preferences.noteUltraRefineOutcome('failure', longEdge);
+  }
+}

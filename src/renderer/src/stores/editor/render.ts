@@ -1,56 +1,213 @@
-import type { PortraitGeometryBinding, PreviewSettleReason } from '#shared/portrait-geometry-protocol';
+import type { EditGeometry } from '#shared/editor-types';
+import type { PortraitGeometryBinding, PreviewPass, RenderRequest } from '#shared/portrait-geometry-protocol';
+import { makeIdentityGeometryBinding } from '#shared/portrait-geometry-protocol';
+import { shouldPresentPreviewFrame } from '#shared/preview-frame-accept';
+import { isOvertaken, type PreviewFrame } from '#shared/preview-session-types';
+import { previewSettleKind } from '#shared/preview-settle-kind';
+import { hasAnyFaceReshapeWork, type ProcessParams } from '#shared/process-params';
+import { buildReshapeEngineBinding } from '#shared/reshape-engine';
+import { failureText } from '../../lib/failure-text';
+import { usePreviewPreferencesStore } from '../preview-preferences';
+import { useWorkspaceStore } from '../workspace';
 import { counters } from './counters';
+import { editedPhoto, liveParams } from './live-edit';
+import { syncPortraitCachesToMain } from './portrait';
+import { needsPortraitData, slimsBody } from './portrait-data';
 import { state } from './state';
 
-let rendering = false;
-let queued = false;
-
-export function scheduleRender(_options: { liveColor?: boolean } = {}) {
-  counters.lastSliderInputTs = performance.now();
-  void renderNow();
+interface Render {
+  epoch: number;
+  done: Promise<void>;
+  next: Promise<void> | null;
 }
 
-export function queueLiveColorPreview() {}
+let running: Render | null = null;
 
-export function beginPointerInteraction() {}
-
-export function endInteractivePreview(_reason: PreviewSettleReason = 'fallback') {}
-
-export function currentGeometryBinding(): PortraitGeometryBinding | null {
-  return null;
+/**
+ * One render is on its way and one follows, with whatever the edit is by then. The answer comes when the render
+ * that serves this call has ended.
+ */
+export function renderNow(): Promise<void> {
+  if (!liveParams()) return Promise.resolve();
+  const epoch = counters.renderEpoch;
+  const before = running;
+  if (before?.epoch === epoch) {
+    before.next ??= before.done.then(() => (epoch === counters.renderEpoch ? renderNow() : undefined));
+    return before.next;
+  }
+  const render: Render = { epoch, done: Promise.resolve(), next: null };
+  running = render;
+  render.done = performRender().finally(() => {
+    if (running === render) running = null;
+  });
+  return render.done;
 }
 
-export async function renderNow(): Promise<void> {
-  if (rendering) {
-    queued = true;
+async function performRender() {
+  const photoId = state.photo!.id;
+  const startedAt = performance.now();
+  const startedSeq = ++counters.renderSeq;
+  const requestId = crypto.randomUUID();
+  counters.latestRenderRequestId = requestId;
+  counters.lastRenderFailed = false;
+  // While a photo loads, the picture of the one before lies under its cover.
+  if (state.status !== 'loading') state.status = 'rendering';
+  const isNewest = () => startedSeq === counters.renderSeq;
+
+  let pass = counters.pendingPreviewPass;
+  let sentRevision = counters.paramsRevision;
+  let sentSessionId = counters.previewSessionId;
+  try {
+    if (needsPortraitData(state.params!)) {
+      await syncPortraitCachesToMain();
+      if (!isNewest()) return;
+    }
+    const params = state.params!;
+    const inputTs = counters.lastSliderInputTs;
+    pass = counters.pendingPreviewPass;
+    sentRevision = counters.paramsRevision;
+    sentSessionId = counters.previewSessionId;
+    const frame = await api.editor.renderPreview(params, renderRequest(requestId, pass, params));
+
+    const accepted = shouldPresentPreviewFrame({
+      startedSeq,
+      currentSeq: counters.renderSeq,
+      requestedPhotoId: photoId,
+      currentPhotoId: state.photo?.id ?? '',
+      requestId,
+      latestRequestId: counters.latestRenderRequestId ?? '',
+      frameRequestId: frame.renderRequestId,
+      framePass: frame.previewPass,
+      frameParamsRevision: frame.paramsRevision,
+      currentPass: counters.pendingPreviewPass,
+      currentParamsRevision: String(
+        followsTheHand(pass, sentRevision) ? sentRevision : counters.paramsRevision,
+      ),
+    });
+    if (accepted) present(frame, params, { pass, startedAt, inputTs });
+    else if (isNewest()) replaceOvertaken(sentRevision, sentSessionId);
+  } catch (failure) {
+    if (!isNewest()) return;
+    if (isOvertaken(failure)) replaceOvertaken(sentRevision, sentSessionId);
+    else fail(failure, pass);
+  }
+}
+
+/**
+ * A quick hand has moved on before any frame is back. Each still shows where the slider just was: without them
+ * the picture would stand still until the hand does.
+ */
+const followsTheHand = (pass: PreviewPass, revision: number) =>
+  pass === 'drag' && counters.interactiveBurstActive && revision >= counters.burstRevision;
+
+/** What made a frame useless mostly renders by itself. Where nothing does, the newest state still has to show. */
+function replaceOvertaken(sentRevision: number, sentSessionId: string | null) {
+  const outdated = sentRevision !== counters.paramsRevision || sentSessionId !== counters.previewSessionId;
+  if (outdated && !counters.interactiveBurstActive) void renderNow();
+  else if (state.status === 'rendering') state.status = 'ready';
+}
+
+function present(
+  frame: PreviewFrame,
+  params: ProcessParams,
+  { pass, startedAt, inputTs }: { pass: PreviewPass; startedAt: number; inputTs: number },
+) {
+  const now = performance.now();
+  if (pass !== 'drag') {
+    state.previewWidth = frame.width;
+    state.previewHeight = frame.height;
+  }
+  state.lastRenderMs = Math.round(now - startedAt);
+  state.lastPresentedPreviewPass = pass;
+  state.previewStale = false;
+  state.pendingInputToPaintAt = pass === 'drag' && inputTs > 0 ? inputTs : null;
+  counters.presentedParams = params;
+  // The canvas paints within this line.
+  state.previewImageData = new ImageData(frame.pixels, frame.width, frame.height);
+  state.previewWarning = frame.previewWarning ?? null;
+  state.error = null;
+  state.status = 'ready';
+
+  if (pass === 'settle') {
+    const preferences = usePreviewPreferencesStore();
+    preferences.noteSettleDuration(state.lastRenderMs, settleKind(params));
+    void preferences.checkMemoryPressure();
+  }
+  if (counters.lastSliderInputTs > 0) {
+    console.info(
+      `[perf] preview_settle seq=${counters.renderSeq} waitMs=${Math.round(now - counters.lastSliderInputTs)}` +
+        ` mainMs=${state.lastRenderMs} pass=${pass}` +
+        ` settleReason=${(pass === 'settle' && counters.pendingSettleReason) || '-'}` +
+        ` paramsRevision=${counters.paramsRevision} frame=${frame.width}x${frame.height}` +
+        ` payloadBytes=${frame.pixels.byteLength}`,
+    );
+  }
+}
+
+const settleKind = (params: ProcessParams) =>
+  previewSettleKind(params, {
+    faceReshapeActive: hasAnyFaceReshapeWork(params),
+    bodySlimActive: slimsBody(params),
+  });
+
+/** The frame on show stays. */
+function fail(failure: unknown, pass: PreviewPass) {
+  const message = failureText(failure, '预览无法更新');
+  counters.lastRenderFailed = true;
+  state.previewStale = false;
+  if (pass === 'refine') {
+    console.warn('[editor] refine failed, keeping settle frame:', message);
+    state.status = 'ready';
+    state.error = null;
     return;
   }
-  rendering = true;
-  try {
-    do {
-      queued = false;
-      await performRender();
-    } while (queued);
-  } finally {
-    rendering = false;
-  }
+  console.error('[editor] renderNow failed:', message);
+  state.status = 'error';
+  state.error = message;
+  state.previewWarning = null;
 }
 
-export async function performRender(): Promise<void> {
-  if (!state.params) return;
-  const mine = counters.navigationGeneration;
-  const inputTs = counters.lastSliderInputTs;
-  counters.lastSliderInputTs = 0;
-  state.status = 'rendering';
-  try {
-    const frame = await api.editor.renderPreview(state.params);
-    if (mine !== counters.navigationGeneration) return;
-    state.pendingInputToPaintAt = inputTs || null;
-    state.previewImageData = new ImageData(frame.pixels, frame.width, frame.height);
-    state.status = 'ready';
-  } catch (failure) {
-    if (mine !== counters.navigationGeneration) return;
-    state.status = 'error';
-    state.error = (failure as Error).message;
-  }
+function renderRequest(
+  renderRequestId: string,
+  previewPass: PreviewPass,
+  params: ProcessParams,
+): RenderRequest | undefined {
+  const geometry = currentGeometryBinding();
+  const settleReason = previewPass === 'settle' && counters.pendingSettleReason;
+  const display = displayGeometry();
+  return geometry
+    ? {
+        renderRequestId,
+        paramsRevision: String(counters.paramsRevision),
+        geometry,
+        reshapeEngine: buildReshapeEngineBinding(params),
+        previewPass,
+        ...(settleReason && { settleReason }),
+        ...(counters.pendingDeferHeavyMattes && { deferHeavyMattes: true as const }),
+        ...(display && { displayGeometry: display }),
+      }
+    : undefined;
+}
+
+/** How the canvas turns and crops the photo; nothing while it shows the preview as it is. */
+export function displayGeometry(): EditGeometry | null {
+  const { rotation, straightenDeg } = state.geometry;
+  const crop = state.cropCommitted ? state.geometry.crop : null;
+  return rotation || straightenDeg || crop ? { ...state.geometry, crop } : null;
+}
+
+export function currentGeometryBinding(): PortraitGeometryBinding | null {
+  const photo = editedPhoto();
+  const { previewWidth, previewHeight, previewLongEdge } = state;
+  const { previewSessionId, geometryRevision } = counters;
+  if (!photo || !previewSessionId || previewWidth <= 0 || previewHeight <= 0) return null;
+  return makeIdentityGeometryBinding({
+    projectId: useWorkspaceStore().activeProjectId ?? 'local',
+    photoId: photo.id,
+    sourceRevision: `${photo.mtimeMs}:${previewLongEdge}`,
+    previewSessionId,
+    previewWidth,
+    previewHeight,
+    geometryRevision,
+  });
 }

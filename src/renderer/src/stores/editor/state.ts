@@ -11,7 +11,7 @@ import {
 } from '#shared/editor-types';
 import type { FaceGeom } from '#shared/face-geom';
 import type { InspectOverlayFrame } from '#shared/inspect-overlay';
-import type { AiAesthetic, GradeSnapshot } from '#shared/layered-color-grade';
+import { identityManualDelta, type AiAesthetic, type GradeSnapshot } from '#shared/layered-color-grade';
 import type { LibraryPhoto } from '#shared/library-types';
 import {
   DEFAULT_BRUSH_RADIUS,
@@ -22,7 +22,7 @@ import {
 import type { PhotoSwitchPhase } from '#shared/photo-switch-status';
 import type { PreviewPass } from '#shared/portrait-geometry-protocol';
 import type { ProcessParams } from '#shared/process-params';
-import { identityManualDelta } from './identity';
+
 import { loadExportWatermark } from './watermark';
 
 export type EditorStatus = 'idle' | 'loading' | 'rendering' | 'ready' | 'error';

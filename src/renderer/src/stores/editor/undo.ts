@@ -1,15 +1,105 @@
 import type { GradeSnapshot } from '#shared/layered-color-grade';
+import { clearAutoColorBase, rebuildAutoColorBase } from './ai-color';
+import { sameNavigation } from './counters';
+import { liveParams } from './live-edit';
+import { syncParamsFromLayers } from './params';
+import { clearPreviewScheduleTimers, renderEdit } from './render-schedule';
+import { state } from './state';
 
-export function captureUndoBase() {}
+const MAX_UNDO_STEPS = 50;
 
-export function commitPendingUndo() {}
+/** A step costs nothing: it refers to the live records, which are replaced and never changed. */
+export function captureLiveGrade(): GradeSnapshot | null {
+  const params = liveParams();
+  const { manualDelta, aiAesthetic, autoColorApplied } = state;
+  return params && { params, manualDelta, aiAesthetic, autoColorApplied };
+}
 
-export function commitImmediateUndo() {}
+const pushed = (stack: readonly GradeSnapshot[], step: GradeSnapshot) =>
+  [...stack, step].slice(-MAX_UNDO_STEPS);
 
-export async function applyGradeSnapshot(_step: GradeSnapshot) {}
+/** Before each change of a continuous edit; its first one counts. */
+export function captureUndoBase() {
+  state.pendingUndoBase ??= captureLiveGrade();
+}
 
-export async function undo() {}
+/** The continuous edit has come to rest. */
+export function commitPendingUndo() {
+  const base = state.pendingUndoBase;
+  if (!base) return;
+  state.pendingUndoBase = null;
+  state.undoStack = pushed(state.undoStack, base);
+  state.redoStack = [];
+}
 
-export async function redo() {}
+/** Before a change that is a step by itself. A continuous edit under way becomes part of what it changes. */
+export function commitImmediateUndo(more?: Pick<GradeSnapshot, 'display'>) {
+  const step = captureLiveGrade();
+  if (!step) return;
+  clearPreviewScheduleTimers();
+  state.pendingUndoBase = null;
+  state.undoStack = pushed(state.undoStack, { ...step, ...more });
+  state.redoStack = [];
+}
 
-export async function undoAutoColor() {}
+export async function undo() {
+  const now = captureLiveGrade();
+  const base = state.pendingUndoBase;
+  const step = base ?? state.undoStack.at(-1) ?? withoutAutoColor(now);
+  if (!now || !step) return;
+  clearPreviewScheduleTimers();
+  state.pendingUndoBase = null;
+  if (!base) state.undoStack = state.undoStack.slice(0, -1);
+  state.redoStack = pushed(state.redoStack, { ...now, ...displayToKeep(step) });
+  await showStep(step);
+}
+
+export async function redo() {
+  // A change under way is newer than what was taken back, and ends it.
+  commitPendingUndo();
+  const now = captureLiveGrade();
+  const step = state.redoStack.at(-1);
+  if (!now || !step) return;
+  state.redoStack = state.redoStack.slice(0, -1);
+  state.undoStack = pushed(state.undoStack, { ...now, ...displayToKeep(step) });
+  await showStep(step);
+}
+
+/** Photos with AI colour may come without steps, such as from another machine: it can be taken back all the same. */
+function withoutAutoColor(now: GradeSnapshot | null): GradeSnapshot | null {
+  return now?.autoColorApplied ? { ...now, aiAesthetic: null, autoColorApplied: false } : null;
+}
+
+const displayToKeep = ({ display }: GradeSnapshot) =>
+  display && { display: { geometry: state.geometry, cropCommitted: state.cropCommitted } };
+
+async function showStep(step: GradeSnapshot) {
+  const current = sameNavigation();
+  await applyGradeSnapshot(step);
+  if (current()) await renderEdit();
+}
+
+/** The state shows the step at once; the session's AI colour follows. */
+export async function applyGradeSnapshot(step: GradeSnapshot) {
+  const had = state.autoColorApplied;
+  state.manualDelta = step.manualDelta;
+  state.aiAesthetic = step.aiAesthetic;
+  state.autoColorApplied = step.autoColorApplied;
+  state.params = step.params;
+  if (step.display) Object.assign(state, step.display);
+  syncParamsFromLayers();
+  if (had && !step.autoColorApplied) await clearAutoColorBase();
+  if (!had && step.autoColorApplied) await rebuildAutoColorBase({ recordUndo: false });
+}
+
+/** Takes the AI's colour away and leaves the manual work. */
+export async function undoAutoColor() {
+  if (!liveParams() || !state.autoColorApplied) return;
+  const current = sameNavigation();
+  commitImmediateUndo();
+  state.autoColorApplied = false;
+  state.aiAesthetic = null;
+  syncParamsFromLayers();
+  await clearAutoColorBase();
+  if (current()) await renderEdit();
+}

@@ -30,4 +30,7 @@ export function dropInspectOverlay() {
   state.inspectOverlay = null;
 }
 
-export function syncInspectOverlay(_view: InspectOverlayView) {}
+/** Parts of the file can't be graded by themselves yet: the preview stays what is seen. */
+export function syncInspectOverlay(_view: InspectOverlayView) {
+  if (state.inspectOverlay) dropInspectOverlay();
+}

@@ -1,0 +1,80 @@
+import { copyFile, mkdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { startApp } from '../tests/support/app';
+import { photograph } from './live-loop';
+import type { Benchmark, Row } from './measure';
+
+const SWITCHES = 30;
+const RENDERS = 60;
+
+/** What the editor waits for: from the page's call to the whole answer in its hands. */
+export const session: Benchmark = {
+  name: 'session',
+  async measure() {
+    const app = await startApp({ signedIn: true });
+    const inPage = async <T>(body: string) => {
+      const { result, exceptionDetails } = await app.cdp<{
+        result: { value: T };
+        exceptionDetails?: { exception?: { description: string } };
+      }>('Runtime.evaluate', {
+        expression: `(async () => { ${body} })()`,
+        awaitPromise: true,
+        returnByValue: true,
+      });
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description);
+      return result.value;
+    };
+    try {
+      const folder = join(app.dataDir, 'photos');
+      await mkdir(folder);
+      const photos = Array.from({ length: SWITCHES }, (_, index) => join(folder, `${index}.jpg`));
+      const [first, ...others] = photos;
+      await photograph(6000, 4000).jpeg({ quality: 92 }).toFile(first!);
+      for (const other of others) await copyFile(first!, other);
+
+      const timed = `const timed = async (work) => {
+        const start = performance.now();
+        await work();
+        return performance.now() - start;
+      };
+      const photos = ${JSON.stringify(photos)};
+      const times = [];`;
+      const cold = await inPage<number[]>(`${timed}
+        for (const photo of photos) times.push(await timed(() => api.editor.openPreview(photo, 1920)));
+        return times;`);
+      const cached = await inPage<number[]>(`${timed}
+        await api.editor.openPreview(photos[0], 1920);
+        await api.editor.openPreview(photos[1], 1920);
+        for (const i of photos.keys()) times.push(await timed(() => api.editor.openPreview(photos[i % 2], 1920)));
+        return times;`);
+      const render = (pass: string) =>
+        inPage<number[]>(`${timed}
+          const { previewSessionId, width, height } = await api.editor.openPreview(photos[0], 1920);
+          const params = await api.editor.defaultParams();
+          const geometry = { previewSessionId, previewWidth: width, previewHeight: height };
+          for (let i = 0; i < ${RENDERS}; i++) {
+            const request = { renderRequestId: 'bench' + i, paramsRevision: '' + i, geometry, previewPass: '${pass}' };
+            const edit = { ...params, exposure: 0.2 + i / 1000, contrast: 0.1 };
+            times.push(await timed(() => api.editor.renderPreview(edit, request)));
+          }
+          return times.slice(5);`);
+      const drag = await render('drag');
+      const settle = await render('settle');
+      const row = (what: string, values: number[], value: number): Row => ({
+        what,
+        unit: 'ms',
+        values,
+        goal: { at: 'p95', value },
+      });
+      return [
+        row('open a 24-megapixel JPEG', cold, 250),
+        row('open it again, still decoded', cached, 60),
+        row('drag frame, with its way to the page', drag, 8),
+        row('settled frame at 1920, with its way to the page', settle, 60),
+      ];
+    } finally {
+      await app.quit();
+      await rm(app.dataDir, { recursive: true, force: true });
+    }
+  },
+};

@@ -1,0 +1,10 @@
+const numbers = new WeakMap<object, number>();
+let last = 0;
+
+/** A text that only this object has, for cache keys: whatever is replaced gets another one. */
+export function identityOf(object: object | null | undefined): string {
+  if (!object) return 'none';
+  let number = numbers.get(object);
+  if (number === undefined) numbers.set(object, (number = ++last));
+  return `#${number}`;
+}

@@ -1,0 +1,80 @@
+import { mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { defaultProcessParams } from '#pellux-native';
+import { defaultGeometry } from '#shared/editor-types';
+import { GRADE_SCHEMA_VERSION, identityManualDelta } from '#shared/layered-color-grade';
+import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
+import { photoIdForPath } from '#shared/photo-id';
+import { deletePhotoEdit, findPhotoEdit, readPhotoEdit, writePhotoEdit } from './photo-edit-cache';
+
+let folder: string;
+beforeEach(() => (folder = mkdtempSync(join(tmpdir(), 'pellux-edits-'))));
+afterEach(() => rmSync(folder, { recursive: true }));
+
+const editWith = (exposure: number): PersistedPhotoEdit => ({
+  params: defaultProcessParams(),
+  geometry: defaultGeometry(),
+  autoColorApplied: false,
+  cropCommitted: false,
+  manualDelta: { ...identityManualDelta(), exposure },
+  gradeSchemaVersion: GRADE_SCHEMA_VERSION,
+  updatedAt: 1,
+});
+const exposureOf = async (photoId: string) => (await readPhotoEdit(folder, photoId))?.params.exposure;
+
+test('the newest edit is the one that stays, and nothing else is left in the folder', async () => {
+  const writes = [0.1, 0.2, 0.3].map((exposure) => writePhotoEdit(folder, 'a', editWith(exposure)));
+  // Read-your-writes: the edit asked for is the last one written.
+  expect(await exposureOf('a')).toBe(0.3);
+  await Promise.all(writes);
+  expect(readdirSync(folder)).toEqual(['a.json']);
+
+  const broken = { ...editWith(0.4), updatedAt: 1n as unknown as number };
+  await expect(writePhotoEdit(folder, 'a', broken)).rejects.toThrow('BigInt');
+  expect(await exposureOf('a')).toBe(0.3);
+
+  void writePhotoEdit(folder, 'a', editWith(0.5));
+  await deletePhotoEdit(folder, 'a');
+  await deletePhotoEdit(folder, 'a');
+  expect([await exposureOf('a'), readdirSync(folder)]).toEqual([undefined, []]);
+});
+
+test.each(['{"params": {"expo', '[]', '{"geometry": {}}'])(
+  'an edit that can not be read (%s) is a failure, and is kept when the photo is edited again',
+  async (text) => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    writeFileSync(join(folder, 'a.json'), text);
+    await expect(readPhotoEdit(folder, 'a')).rejects.toThrow();
+    expect(readdirSync(folder)).toEqual(['a.json']);
+    await writePhotoEdit(folder, 'a', editWith(0.2));
+    await writePhotoEdit(folder, 'a', editWith(0.3));
+    expect(await exposureOf('a')).toBe(0.3);
+    const aside = readdirSync(folder).filter((name) => name !== 'a.json');
+    expect(aside.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual([text]);
+  },
+);
+
+test('edits of earlier versions are found and look as they did', async () => {
+  const path = '/照片/婚礼 1.jpg';
+  const bands = (first: number) => [first, 0, 0, 0, 0, 0, 0, 0];
+  const params = { exposure: 0.2, blacks: -0.12, hslBandSaturation: bands(0.45), slimJaw: 0.7 };
+  const stored = { params, geometry: defaultGeometry(), autoColorApplied: true, updatedAt: 5 };
+  writeFileSync(join(folder, `${photoIdForPath(path)}.json`), JSON.stringify(stored));
+  expect(await findPhotoEdit(folder, 'b')).toBeNull();
+  expect(await findPhotoEdit(folder, 'b', path)).toMatchObject({
+    gradeSchemaVersion: 2,
+    manualDelta: { exposure: 0.2, hslBandSaturation: bands(0) },
+    aiAesthetic: { blacks: -0.12, hslBandSaturation: bands(0.45) },
+    params: {
+      exposure: 0.2,
+      hslBandSaturation: bands(0.45),
+      reshapeKernel: 'mlsRigid',
+      reshapeEvalLegacy: true,
+    },
+    reshapeEngine: { kernelId: 'mlsRigid', calibrationVersion: '2026-07-d14-e' },
+    updatedAt: 5,
+  });
+  expect(await findPhotoEdit(folder, 'b', `/${'long/'.repeat(80)}a.jpg`)).toBeNull();
+});

@@ -1,0 +1,94 @@
+import { readFile, rename, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isRecord } from '#shared/is-record';
+import { hydratePersistedLayers } from '#shared/layered-color-grade';
+import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
+import { photoIdForPath } from '#shared/photo-id';
+import { normalizeParamsForReshapeReplay } from '#shared/reshape-engine';
+import type { ShellFolders } from '#shell/port';
+import { replaceFile } from '#shell/replace-file';
+
+export const photoEditFolder = ({ data }: Pick<ShellFolders, 'data'>) => join(data, 'photo-edits');
+
+const photoEditFile = (folder: string, photoId: string) => join(folder, `${photoId}.json`);
+
+/** Files known to hold an edit, or not to exist: they may be written over. */
+const sound = new Set<string>();
+
+/** The last operation on each file; the next one waits for it, so that the newest edit is the one that stays. */
+const chains = new Map<string, Promise<unknown>>();
+
+function inTurn<Result>(file: string, run: () => Promise<Result>): Promise<Result> {
+  const turn = (chains.get(file) ?? Promise.resolve()).then(run, run);
+  chains.set(file, turn);
+  const forget = () => void (chains.get(file) === turn && chains.delete(file));
+  turn.then(forget, forget);
+  return turn;
+}
+
+export async function writePhotoEdit(folder: string, photoId: string, edit: PersistedPhotoEdit) {
+  const text = JSON.stringify(edit);
+  const file = photoEditFile(folder, photoId);
+  return inTurn(file, async () => {
+    if (!sound.has(file)) await setUnreadableAside(file);
+    await replaceFile(file, text);
+    sound.add(file);
+  });
+}
+
+/** Null when the photo has no edit. An edit that can't be read is a failure: it is still there. */
+export async function readPhotoEdit(folder: string, photoId: string): Promise<PersistedPhotoEdit | null> {
+  const file = photoEditFile(folder, photoId);
+  const stored = await inTurn(file, () => load(file));
+  return stored && upToDate(stored);
+}
+
+/** Looks under the id that earlier versions made of the photo's path, too. */
+export async function findPhotoEdit(folder: string, photoId: string, sourcePath?: string) {
+  const edit = await readPhotoEdit(folder, photoId);
+  return edit ?? (sourcePath ? readPhotoEdit(folder, photoIdForPath(sourcePath)) : null);
+}
+
+export async function deletePhotoEdit(folder: string, photoId: string) {
+  const file = photoEditFile(folder, photoId);
+  return inTurn(file, () => rm(file, { force: true }));
+}
+
+async function load(file: string): Promise<PersistedPhotoEdit | null> {
+  let text: string;
+  try {
+    text = await readFile(file, 'utf8');
+  } catch (error) {
+    // A name that is too long for the disk has never been written to it.
+    if (!['ENOENT', 'ENAMETOOLONG'].includes((error as NodeJS.ErrnoException).code!)) throw error;
+    return null;
+  }
+  const edit: unknown = JSON.parse(text);
+  if (!isRecord(edit) || !isRecord(edit.params)) throw new Error('the file holds no edit');
+  sound.add(file);
+  return edit as unknown as PersistedPhotoEdit;
+}
+
+async function setUnreadableAside(file: string) {
+  try {
+    await load(file);
+  } catch (error) {
+    const aside = file.replace(/\.json$/, `.unreadable-${Date.now()}.json`);
+    await rename(file, aside);
+    console.error(`[editor] an edit that could not be read was kept as ${aside}:`, error);
+  }
+}
+
+/** Edits of older versions look as they did when they were made. */
+function upToDate(stored: PersistedPhotoEdit): PersistedPhotoEdit {
+  const { params, reshapeEngine } = normalizeParamsForReshapeReplay(stored.params, stored.reshapeEngine);
+  const grade = hydratePersistedLayers({ ...stored, params });
+  return {
+    ...stored,
+    reshapeEngine,
+    params: grade.params,
+    manualDelta: grade.manualDelta,
+    aiAesthetic: grade.aiAesthetic,
+    gradeSchemaVersion: grade.gradeSchemaVersion,
+  };
+}

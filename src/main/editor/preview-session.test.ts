@@ -1,0 +1,290 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { defaultGeometry, type Rotation } from '#shared/editor-types';
+import type { FaceGeom } from '#shared/face-geom';
+import { isStaleJobError } from '#shared/latest-only-job';
+import type { MattePlane } from '#shared/matte-types';
+import { makeIdentityGeometryBinding, type RenderRequest } from '#shared/portrait-geometry-protocol';
+import type { PreviewOpenResult } from '#shared/preview-session-types';
+import type { ProcessParams } from '#shared/process-params';
+import * as host from './decode-preview-process-host';
+import { clearDecodedPreviewCache } from './decoded-preview-cache';
+import { clearMatteCache } from './matte-cache';
+import * as session from './preview-session';
+import { lastGradeToRgbaMetrics } from './render-common';
+import { noteRenderRequestStarted } from './render-request-state';
+import { activeSession } from './session/state';
+
+vi.mock('./decode-preview-process-host', { spy: true });
+const decode = vi.mocked(host.decodePreviewSourceIsolated);
+
+const folder = mkdtempSync(join(tmpdir(), 'pellux-session-'));
+const photos: string[] = [];
+beforeAll(async () => {
+  for (const [index, red] of [40, 90, 140].entries()) {
+    const photo = join(folder, `${index}.png`);
+    await sharp({ create: { width: 900, height: 600, channels: 3, background: { r: red, g: 90, b: 60 } } })
+      .png()
+      .toFile(photo);
+    photos.push(photo);
+  }
+});
+afterAll(() => rmSync(folder, { recursive: true }));
+
+beforeEach(() => {
+  clearDecodedPreviewCache();
+  clearMatteCache();
+  decode.mockClear();
+  Object.assign(session.matteModels, { person: null, sky: null });
+});
+
+const plane = (value: number): MattePlane => ({ data: new Float32Array([value]), width: 1, height: 1 });
+
+function held<Value>() {
+  let resolve!: (value: Value) => void;
+  const promise = new Promise<Value>((settle) => (resolve = settle));
+  return { promise, resolve };
+}
+
+let renders = 0;
+function request(opened: PreviewOpenResult, more: Partial<RenderRequest> = {}): RenderRequest {
+  return {
+    renderRequestId: `r${++renders}`,
+    paramsRevision: '7',
+    geometry: makeIdentityGeometryBinding({
+      projectId: 'local',
+      photoId: 'a',
+      previewSessionId: opened.previewSessionId,
+      previewWidth: opened.width,
+      previewHeight: opened.height,
+    }),
+    previewPass: 'settle',
+    ...more,
+  };
+}
+
+const edit = (changes: Partial<ProcessParams>): ProcessParams => ({
+  ...session.getDefaultParams(),
+  ...changes,
+});
+const centre = ({ pixels, width, height }: { pixels: Uint8ClampedArray; width: number; height: number }) => [
+  ...pixels.subarray(4 * (width * (height >> 1) + (width >> 1))).subarray(0, 3),
+];
+
+describe('opening', () => {
+  test('of a burst only the first and the last are decoded, and the last is open', async () => {
+    const opens = Array.from({ length: 20 }, (_, index) => session.openPreview(photos[index % 2]!));
+    const results = await Promise.allSettled(opens);
+    expect(results.at(-1)!.status).toBe('fulfilled');
+    for (const result of results) {
+      if (result.status === 'rejected') expect(isStaleJobError(result.reason)).toBe(true);
+    }
+    expect(activeSession()!.sourcePath).toBe(photos[1]);
+    expect(decode).toHaveBeenCalledTimes(2);
+  });
+
+  test('a neighbour decoded ahead opens without a decode, also while that still runs', async () => {
+    await session.openPreview(photos[0]!, 1024);
+    const prefetched = session.prefetchDecodedPreview(photos[1]!, 1024);
+    expect(await session.openPreview(photos[1]!, 1024)).toMatchObject({ width: 900, height: 600, raw: null });
+    expect(await prefetched).toBe('decoded');
+    expect(await session.prefetchDecodedPreview(photos[1]!, 1024)).toBe('skipped');
+    await session.openPreview(photos[0]!, 1024);
+    expect(decode).toHaveBeenCalledTimes(2);
+  });
+
+  test('a photo decoded ahead does not cost the one just left its place', async () => {
+    await session.openPreview(photos[0]!, 1024);
+    await session.openPreview(photos[1]!, 1024);
+    await session.prefetchDecodedPreview(photos[2]!, 1024);
+    await session.openPreview(photos[0]!, 1024);
+    await session.openPreview(photos[2]!, 1024);
+    await session.openPreview(photos[0]!, 1024);
+    expect(decode).toHaveBeenCalledTimes(3);
+  });
+
+  test('a photo that fails to open leaves the last one in place', async () => {
+    const opened = await session.openPreview(photos[0]!);
+    await expect(session.openPreview(join(folder, 'missing.jpg'))).rejects.toThrow('ENOENT');
+    expect(session.getPreviewSessionId()).toBe(opened.previewSessionId);
+  });
+
+  test('development settings changed in one go all last, and never reach another photo', async () => {
+    const first = await session.openPreview(photos[0]!);
+    const overtaken = session.setRawWbMode('cloudy', 1024, first.previewSessionId);
+    const last = session.setRawDenoiseMode('strong', 1024, first.previewSessionId);
+    await expect(overtaken).rejects.toThrow('STALE_OPEN_REQUEST');
+    await last;
+    expect(activeSession()!.raw).toMatchObject({
+      rawSource: 'libraw',
+      rawWbMode: 'cloudy',
+      denoiseMode: 'strong',
+    });
+
+    // An older session of the photo still names it.
+    await session.setRawLensCorrect(false, 1024, first.previewSessionId);
+    const next = session.openPreview(photos[1]!);
+    await expect(session.setRawWbMode('shade', 1024, first.previewSessionId)).rejects.toThrow('STALE_OPEN');
+    await next;
+    await expect(session.setRawWbMode('shade', 1024, first.previewSessionId)).rejects.toThrow(
+      'SESSION_MISMATCH',
+    );
+    expect(activeSession()!.raw.rawWbMode).toBe('as_shot');
+  });
+});
+
+describe('rendering', () => {
+  test('a frame answers its own request, and only the newest one', async () => {
+    const opened = await session.openPreview(photos[0]!);
+    const asked = request(opened);
+    const frame = await session.renderPreview(edit({}), asked);
+    expect(frame).toMatchObject({
+      width: 900,
+      height: 600,
+      renderRequestId: asked.renderRequestId,
+      paramsRevision: '7',
+      previewPass: 'settle',
+      previewSessionId: opened.previewSessionId,
+    });
+    expect(centre(frame)).toEqual([40, 90, 60]);
+
+    const old = session.renderPreview(edit({ exposure: 0.3 }), request(opened));
+    const current = session.renderPreview(edit({ exposure: 0.4 }), request(opened));
+    await expect(old).rejects.toThrow('STALE_RENDER_REQUEST');
+    const stranger = request({ ...opened, previewSessionId: 'other' });
+    await expect(session.renderPreview(edit({}), stranger)).rejects.toThrow('SESSION_MISMATCH');
+    expect((await current).width).toBe(900);
+
+    const noted = session.renderPreview(edit({}), request(opened));
+    noteRenderRequestStarted('newer');
+    await expect(noted).rejects.toThrow('STALE_RENDER_REQUEST');
+  });
+
+  test('a photo opened meanwhile ends the render of the last one', async () => {
+    const matte = held<MattePlane>();
+    session.matteModels.person = () => matte.promise;
+    const opened = await session.openPreview(photos[0]!);
+    const render = session.renderPreview(edit({ bgCleanupStrength: 0.5 }), request(opened));
+    await session.openPreview(photos[1]!);
+    matte.resolve(plane(1));
+    await expect(render).rejects.toThrow('active session changed while rendering');
+    expect(activeSession()!.personMask).toBeNull();
+  });
+
+  test('a drag frame is small, and shows the colours of the settled one', async () => {
+    const opened = await session.openPreview(photos[0]!);
+    const params = edit({ exposure: 0.3, bgCleanupStrength: 0.5 });
+    const model = vi.fn(async () => plane(1));
+    session.matteModels.person = model;
+    const drag = await session.renderPreview(params, request(opened, { previewPass: 'drag' }));
+    expect(drag).toMatchObject({ width: 640, height: 427, previewPass: 'drag' });
+    expect(model).not.toHaveBeenCalled();
+    expect(centre(drag)).toEqual(centre(await session.renderPreview(params, request(opened))));
+    expect(model).toHaveBeenCalledOnce();
+  });
+
+  test('later stages reuse the colours, and every frame is what an empty cache gives', async () => {
+    await session.openPreview(photos[0]!);
+    const render = async (changes: Partial<ProcessParams>) => {
+      const { pixels } = await session.renderPreview(edit({ exposure: 0.2, ...changes }));
+      return { pixels, ...activeSession()!.lastReport };
+    };
+    await render({});
+    expect(await render({ slimFace: 0.3 })).toMatchObject({ colorCacheHit: true, portraitCacheHit: true });
+    expect(lastGradeToRgbaMetrics()).toMatchObject({
+      skippedColor: true,
+      skippedBeauty: true,
+      processSrgbMs: 0,
+    });
+    expect(await render({ skinRetouchStrength: 0.3 })).toMatchObject({
+      skippedColor: true,
+      skippedBeauty: false,
+    });
+
+    const edits = [{ exposure: 0.1 }, { exposure: 0.5 }, {}, { exposure: 0.4, skinWhitenStrength: 0.2 }];
+    const fromCache = [];
+    for (const changes of edits) fromCache.push(await render(changes));
+    expect(fromCache.map(({ skippedColor }) => skippedColor)).toEqual([false, false, false, false]);
+    for (const [index, changes] of edits.entries()) {
+      session.releaseHighResPreviewCaches();
+      const fresh = await render(changes);
+      expect(Buffer.from(fresh.pixels.buffer).equals(Buffer.from(fromCache[index]!.pixels.buffer))).toBe(
+        true,
+      );
+    }
+  });
+
+  test('colours that depend on the crop are graded anew with it, others are not', async () => {
+    const opened = await session.openPreview(photos[0]!);
+    const skipsColor = async (vignette: number, rotation: Rotation) => {
+      const displayGeometry = { ...defaultGeometry(), rotation };
+      await session.renderPreview(edit({ vignette }), request(opened, { displayGeometry }));
+      return activeSession()!.lastReport!.skippedColor;
+    };
+    expect([await skipsColor(0, 0), await skipsColor(0, 90)]).toEqual([false, true]);
+    expect([await skipsColor(0.4, 90), await skipsColor(0.4, 0)]).toEqual([false, false]);
+  });
+
+  test('memory pressure takes the cached frames, not the picture', async () => {
+    await session.openPreview(photos[0]!);
+    await session.renderPreview(edit({ exposure: 0.2 }));
+    const frame = 900 * 600 * 12;
+    const { cacheBytesBefore, cacheBytesAfter } = session.releaseHighResPreviewCaches();
+    expect([cacheBytesBefore, cacheBytesAfter]).toEqual([2 * frame, frame]);
+    expect((await session.renderPreview(edit({ exposure: 0.25 }))).width).toBe(900);
+  });
+});
+
+describe('mattes', () => {
+  const sky = edit({ skyReplacePreset: 'blue', skyReplaceStrength: 0.9 });
+
+  test.each([
+    { fails: 'spawn node ENOENT', runs: 1, warning: '换天空未生效：安装包缺少独立 Node 运行时' },
+    { fails: 'the model failed', runs: 1, warning: undefined },
+    { fails: 'SKY_MATTING_CANCELLED', runs: 2, warning: undefined },
+  ])('a frame comes without its sky after "$fails"', async ({ fails, runs, warning }) => {
+    const model = vi.fn(() => Promise.reject(new Error(fails)));
+    session.matteModels.sky = model;
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    const opened = await session.openPreview(photos[0]!);
+    expect((await session.renderPreview(sky, request(opened))).previewWarning).toBe(warning);
+    expect((await session.renderPreview(sky, request(opened))).previewWarning).toBeUndefined();
+    expect(model).toHaveBeenCalledTimes(runs);
+  });
+
+  test('a deferred sky is computed once, for this and every later session of the photo', async () => {
+    const matte = held<MattePlane>();
+    const model = vi.fn(() => matte.promise);
+    session.matteModels.sky = model;
+    const opened = await session.openPreview(photos[0]!, 1024);
+    await session.renderPreview(sky, request(opened, { deferHeavyMattes: true }));
+    const prefetched = session.prefetchSkyMatte();
+    matte.resolve(plane(1));
+    await prefetched;
+    await session.renderPreview(sky, request(opened));
+    const again = await session.openPreview(photos[0]!, 1920);
+    await session.renderPreview(sky, request(again));
+    await session.openPreview(photos[1]!);
+    await session.prefetchSkyMatte(again.previewSessionId);
+    expect(model).toHaveBeenCalledOnce();
+  });
+});
+
+test('what the page found in a photo stays with it and never lands on another one', async () => {
+  const face: FaceGeom = { centerX: 0.5, chinY: 0.6, width: 0.2, landmarks: new Float32Array(4) };
+  const first = await session.openPreview(photos[0]!);
+  session.setSkinAlpha(new Float32Array(4).fill(1), 2, 2, first.previewSessionId);
+  session.setFaceGeoms([face], request(first).geometry);
+  const second = await session.openPreview(photos[1]!);
+  expect(activeSession()).toMatchObject({ skinAlpha: null, faceGeoms: [] });
+  const stale = { ...request(first).geometry, geometryRevision: 99 };
+  expect(() => session.setFaceGeoms([face], stale)).toThrow('SESSION_MISMATCH');
+  expect(() => session.setBodyPose(null, first.previewSessionId)).toThrow('SESSION_MISMATCH');
+  expect(session.inspectReshapeFacesForSource(photos[0]!)).toBeNull();
+  expect(second.previewSessionId).not.toBe(first.previewSessionId);
+  await session.openPreview(photos[0]!, 1920);
+  expect(activeSession()).toMatchObject({ skinAlpha: { width: 2 }, faceGeoms: [face] });
+});

@@ -1,0 +1,103 @@
+import {
+  PREVIEW_STAGES,
+  type GradeToRgbaMetrics,
+  type PreviewStageReport,
+  type StageCacheKeyInput,
+} from '#shared/preview-stage';
+import type { ProcessParams } from '#shared/process-params';
+import { CACHED_STAGES, isCachedStage, type CachedStage, type StageCache } from './stage-cache';
+import { STAGES } from './stages';
+import type { RenderContext, StageFrame } from './stages/stage';
+
+export { applyColorGrade } from './apply-color-grade';
+
+export interface GradeContext extends RenderContext {
+  /** Of the open photo's session; an export has none. */
+  cache?: { stages: StageCache; keys: StageCacheKeyInput };
+}
+
+export interface GradedFrame {
+  width: number;
+  height: number;
+  /** R, G, B, A; nobody else holds them. */
+  pixels: Uint8ClampedArray<ArrayBuffer>;
+  /** One text for each part of the edit that could not be applied. */
+  warnings: string[];
+  report: PreviewStageReport;
+}
+
+const NOTHING_DONE: Omit<GradeToRgbaMetrics, 'width' | 'height' | 'skippedColor' | 'skippedBeauty'> = {
+  processSrgbMs: 0,
+  cleanPassMs: 0,
+  postCapsMs: 0,
+  brightAvoidMs: 0,
+  styleLutPersonMs: 0,
+  jsFloatByteRoundtrips: 0,
+  nativeBufferCopies: 0,
+  retouchMs: 0,
+  faceFixMs: 0,
+  neckMs: 0,
+  whitenMs: 0,
+  reshapeMs: 0,
+  bodyMs: 0,
+  clothingMs: 0,
+  imageMs: 0,
+  localMs: 0,
+  rgbaLoopMs: 0,
+  totalMs: 0,
+  rgbaOffMain: false,
+};
+
+let lastMetrics: GradeToRgbaMetrics | null = null;
+
+/** Of the last render that completed, for the screen or for a file. */
+export const lastGradeToRgbaMetrics = () => lastMetrics;
+
+/** The whole edit of one frame. The pixels given are only read. */
+export async function gradeToRgba(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  params: Partial<ProcessParams>,
+  context: GradeContext = {},
+): Promise<GradedFrame> {
+  const start = performance.now();
+  const { cache, signal } = context;
+  const hit = cache && lastCachedOutput(cache);
+  const skipped = { skippedColor: Boolean(hit), skippedBeauty: hit?.stage === 'faceFix' };
+  const metrics: GradeToRgbaMetrics = { ...NOTHING_DONE, ...skipped, width, height };
+  const warnings = [...(hit?.warnings ?? [])];
+
+  const frame: StageFrame = { rgb: hit?.rgb ?? rgb, width, height, owned: false };
+  let pixels: GradedFrame['pixels'] | undefined;
+  for (const stage of hit ? STAGES.slice(PREVIEW_STAGES.indexOf(hit.stage) + 1) : STAGES) {
+    signal?.throwIfAborted();
+    if (!stage.isIdle(params)) {
+      const result = await stage.run(frame, params, { ...context, takeSpare: cache?.stages.takeSpare });
+      Object.assign(metrics, result.metrics);
+      if (result.warning) warnings.push(result.warning);
+      if (result.rgb && result.rgb !== frame.rgb) Object.assign(frame, { rgb: result.rgb, owned: true });
+      pixels = result.pixels;
+    }
+    if (cache && isCachedStage(stage.name)) {
+      cache.stages.keep(stage.name, cache.keys, { rgb: frame.rgb, warnings: [...warnings] }, frame.owned);
+      frame.owned = false;
+    }
+  }
+
+  lastMetrics = { ...metrics, totalMs: performance.now() - start };
+  const report = {
+    ...skipped,
+    colorCacheHit: skipped.skippedColor,
+    portraitCacheHit: skipped.skippedBeauty,
+  };
+  return { width, height, pixels: pixels!, warnings, report };
+}
+
+function lastCachedOutput({ stages, keys }: NonNullable<GradeContext['cache']>) {
+  for (const stage of (Object.keys(CACHED_STAGES) as CachedStage[]).reverse()) {
+    const output = stages.find(stage, keys);
+    if (output) return { ...output, stage };
+  }
+  return null;
+}

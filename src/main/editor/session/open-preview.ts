@@ -1,0 +1,165 @@
+import { stat } from 'node:fs/promises';
+import type { DecodedPreview, DecodedPreviewKeyInput } from '#shared/decode-types';
+import {
+  RAW_DECODE_DEFAULTS,
+  type RawDecodeOptions,
+  type RawDecodeSource,
+  type RawDenoiseMode,
+  type RawWbMode,
+} from '#shared/editor-types';
+import { LatestOnlyJobQueue, STALE_OPEN_REQUEST, StaleJobError } from '#shared/latest-only-job';
+import type { PreviewOpenResult } from '#shared/preview-session-types';
+import { PREVIEW_LONG_EDGE, sourceSizeOfFile } from '../decode-preview';
+import {
+  cancelDecodeInFlight,
+  decodePreviewSourceIsolated,
+  warmUpDecodeChild,
+} from '../decode-preview-process-host';
+import {
+  decodedPreviewCacheKey,
+  getCachedDecodedPreview,
+  hasCachedDecodedPreview,
+  setCachedDecodedPreview,
+} from '../decoded-preview-cache';
+import { getCachedPortrait, matteCacheKey } from '../matte-cache';
+import { createStageCache } from '../stage-cache';
+import { matteModels } from './mattes';
+import { activeSession, commitSession, mintSessionId, sessionOfPhoto, type Session } from './state';
+
+type OpenRequest = Pick<Session, 'sourcePath' | 'longEdge' | 'raw'>;
+
+const opens = new LatestOnlyJobQueue<OpenRequest, PreviewOpenResult>(STALE_OPEN_REQUEST, () => {
+  cancelDecodeInFlight();
+  warmUpDecodeChild();
+});
+/** Asked for and not yet settled. */
+let newestRequest: OpenRequest | null = null;
+
+export function openPreview(
+  sourcePath: string,
+  longEdge = PREVIEW_LONG_EDGE,
+  options?: RawDecodeOptions,
+): Promise<PreviewOpenResult> {
+  return open({ sourcePath, longEdge, raw: completeRawOptions(options) });
+}
+
+/** Decodes a photo that will probably be opened next. The open photo stays. */
+export async function prefetchDecodedPreview(
+  sourcePath: string,
+  longEdge: number,
+  options?: RawDecodeOptions,
+): Promise<'decoded' | 'skipped'> {
+  if (activeSession()?.sourcePath === sourcePath) return 'skipped';
+  const identity = await identify({ sourcePath, longEdge, raw: completeRawOptions(options) });
+  if (!hasCachedDecodedPreview(identity)) await decode(identity, { ahead: true });
+  return 'decoded';
+}
+
+export const setRawDecodeSource = (rawSource: RawDecodeSource, longEdge: number, id?: string) =>
+  decodeAgain({ rawSource }, longEdge, id);
+export const setRawWbMode = (rawWbMode: RawWbMode, longEdge: number, id?: string) =>
+  developAgain({ rawWbMode }, longEdge, id);
+export const setRawWbSliders = (wbTemperature: number, wbTint: number, longEdge: number, id?: string) =>
+  developAgain({ wbTemperature, wbTint }, longEdge, id);
+export const setRawLensCorrect = (lensCorrect: boolean, longEdge: number, id?: string) =>
+  developAgain({ lensCorrect }, longEdge, id);
+export const setRawDenoiseMode = (denoiseMode: RawDenoiseMode, longEdge: number, id?: string) =>
+  developAgain({ denoiseMode }, longEdge, id);
+
+/** These choices mean nothing to the camera's own JPEG. */
+const developAgain = (change: RawDecodeOptions, longEdge: number, id?: string) =>
+  decodeAgain({ rawSource: 'libraw', ...change }, longEdge, id);
+
+async function decodeAgain(change: RawDecodeOptions, longEdge: number, id?: string) {
+  const session = sessionOfPhoto(id);
+  // A setting changed while another one is still being developed builds on that one.
+  const { sourcePath, raw } = newestRequest ?? session;
+  if (sourcePath !== session.sourcePath) throw new StaleJobError();
+  return open({ sourcePath, longEdge, raw: { ...raw, ...change } });
+}
+
+async function open(request: OpenRequest): Promise<PreviewOpenResult> {
+  newestRequest = request;
+  try {
+    return await opens.enqueue(request, openNow);
+  } finally {
+    if (newestRequest === request) newestRequest = null;
+  }
+}
+
+async function openNow(request: OpenRequest, stillCurrent: () => boolean): Promise<PreviewOpenResult> {
+  matteModels.cancelSky();
+  const identity = await identify(request);
+  const [preview, size] = await Promise.all([
+    decode(identity, { stillCurrent }),
+    sourceSizeOfFile(request.sourcePath, { width: 0, height: 0 }),
+  ]).catch((error) => {
+    throw stillCurrent() ? error : new StaleJobError();
+  });
+  if (!stillCurrent()) throw new StaleJobError();
+
+  const matteKey = matteCacheKey(identity);
+  const portrait = getCachedPortrait(matteKey);
+  const sourceSize = size.width > 0 ? size : { width: preview.width, height: preview.height };
+  const previewSessionId = mintSessionId(request.sourcePath);
+  commitSession({
+    ...request,
+    previewSessionId,
+    preview,
+    sourceSize,
+    matteKey,
+    autoColorBase: null,
+    skinAlpha: portrait?.skinAlpha ?? null,
+    faceGeoms: portrait?.faceGeoms ?? [],
+    bodyPose: portrait?.bodyPose ?? null,
+    personMask: null,
+    skyMatte: null,
+    clothingMatte: null,
+    matteAttempts: {},
+    stages: createStageCache(),
+    lastReport: null,
+    dragProxy: null,
+  });
+  return {
+    width: preview.width,
+    height: preview.height,
+    sourceWidth: sourceSize.width,
+    sourceHeight: sourceSize.height,
+    sourceLongEdge: Math.max(sourceSize.width, sourceSize.height),
+    previewSessionId,
+    raw: preview.raw,
+  };
+}
+
+function completeRawOptions(options: RawDecodeOptions = {}): Required<RawDecodeOptions> {
+  const given = Object.entries(options).filter(([, value]) => value != null);
+  return { ...RAW_DECODE_DEFAULTS, ...Object.fromEntries(given) };
+}
+
+async function identify({ sourcePath, longEdge, raw }: OpenRequest): Promise<DecodedPreviewKeyInput> {
+  const { mtimeMs, size } = await stat(sourcePath);
+  return { sourcePath, longEdge, ...raw, fileTag: `${mtimeMs}:${size}` };
+}
+
+const decoding = new Map<string, Promise<DecodedPreview>>();
+
+async function decode(
+  identity: DecodedPreviewKeyInput,
+  { stillCurrent = () => true, ahead = false },
+): Promise<DecodedPreview> {
+  const cached = getCachedDecodedPreview(identity);
+  if (cached) return cached;
+
+  const key = decodedPreviewCacheKey(identity);
+  // The user may go on to the next photo while that is still being decoded ahead.
+  let running = decoding.get(key);
+  if (!running) {
+    running = decodePreviewSourceIsolated(identity.sourcePath, identity.longEdge, identity);
+    decoding.set(key, running);
+    const forget = () => void decoding.delete(key);
+    running.then(forget, forget);
+  }
+  const decoded = await running;
+  if (stillCurrent()) setCachedDecodedPreview(identity, decoded, { ahead });
+  return decoded;
+}

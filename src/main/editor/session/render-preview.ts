@@ -1,0 +1,172 @@
+import type { FramePlacement } from '#shared/color-grade-types';
+import { displayedFrame, type Size } from '#shared/displayed-frame';
+import type { EditGeometry } from '#shared/editor-types';
+import { validateRenderPreviewRequest } from '#shared/ipc-validators';
+import type { RgbFrame } from '#shared/pixel-frames';
+import type { RenderRequest } from '#shared/portrait-geometry-protocol';
+import type { PreviewFrame } from '#shared/preview-session-types';
+import { contentText, STAGE_PARAM_KEYS, type StageCacheKeyInput } from '#shared/preview-stage';
+import { getPreviewFeatureFlags } from '#shared/preview-quality';
+import {
+  extractImageBeautifyParams,
+  isImageBeautifyIdentity,
+  type ProcessParams,
+} from '#shared/process-params';
+import { paramsForRawWbPreview } from '#shared/raw-wb-kelvin';
+import { colorGradeCacheKey } from '../color-grade-cache';
+import { buildDragProxyFromRgb } from '../drag-proxy';
+import { identityOf } from '../identity';
+import { quantizeSrgbToRgba8OffMain } from '../quantize-rgba-worker-host';
+import { gradeToRgba, type GradeContext } from '../render-common';
+import { isRenderRequestCurrent, noteRenderRequestStarted } from '../render-request-state';
+import { ensureHairMatte, ensureSkyMatte } from './mattes';
+import { activeSession, NO_SESSION, sessionFor, type Session } from './state';
+
+const SESSION_CHANGED = 'active session changed while rendering';
+
+/** Ends the work of the newest request as soon as another one makes it useless. */
+let newest = new AbortController();
+
+export async function renderPreview(params: ProcessParams, request?: RenderRequest): Promise<PreviewFrame> {
+  const checked = request && validateRenderPreviewRequest(request);
+  if (checked?.ok === false) throw new Error(checked.reason);
+  const session = activeSession();
+  if (!session) throw new Error(NO_SESSION);
+  sessionFor(request?.geometry.previewSessionId);
+  if (request) {
+    noteRenderRequestStarted(request.renderRequestId);
+    newest.abort(new Error('STALE_RENDER_REQUEST'));
+    newest = new AbortController();
+  }
+  const signal = request && newest.signal;
+
+  const matteWarning =
+    request?.previewPass === 'drag' ? undefined : await ensureMattes(session, params, request);
+  const { report, warnings, ...frame } = await gradeSession(session, params, { ...request, signal });
+
+  if (request && !isRenderRequestCurrent(request.renderRequestId)) throw new Error('STALE_RENDER_REQUEST');
+  if (session !== activeSession()) throw new Error(SESSION_CHANGED);
+  session.lastReport = report;
+  if (matteWarning) warnings.push(matteWarning);
+  return {
+    ...frame,
+    ...(warnings.length > 0 && { previewWarning: warnings.join('；') }),
+    ...(request && {
+      renderRequestId: request.renderRequestId,
+      paramsRevision: request.paramsRevision,
+      previewPass: request.previewPass,
+      previewSessionId: session.previewSessionId,
+    }),
+  };
+}
+
+/** The decode itself, for comparing and for what looks for people in it. */
+export async function renderOriginalPreview(): Promise<PreviewFrame> {
+  const session = sessionFor(null);
+  const { width, height, rgb } = session.preview;
+  const pixels = await quantizeSrgbToRgba8OffMain(rgb, width, height);
+  if (session !== activeSession()) throw new Error(SESSION_CHANGED);
+  return { width, height, pixels, sourcePath: session.sourcePath };
+}
+
+async function ensureMattes(
+  session: Session,
+  params: ProcessParams,
+  request?: RenderRequest,
+): Promise<string | undefined> {
+  const image = extractImageBeautifyParams(params);
+  if (isImageBeautifyIdentity(image)) return undefined;
+  const wantsSky = image.skyReplacePreset !== null && image.skyReplaceStrength > 0.001;
+  const person = ensureHairMatte(session);
+  const sky = wantsSky ? ensureSkyMatte(session) : undefined;
+  await person;
+  // The sky goes on being computed for a later frame.
+  return request?.deferHeavyMattes && !session.skyMatte ? undefined : sky;
+}
+
+interface Pass extends Partial<Pick<RenderRequest, 'previewPass' | 'reshapeEngine' | 'displayGeometry'>> {
+  signal?: AbortSignal;
+}
+
+async function gradeSession(session: Session, params: ProcessParams, pass: Pass) {
+  const { previewPass, displayGeometry } = pass;
+  const { raw, preview, autoColorBase, stages } = session;
+  const input: RgbFrame = { ...preview, rgb: autoColorBase?.rgb ?? preview.rgb };
+  const frame = previewPass === 'drag' ? dragProxyOf(session, input) : input;
+  const graded = paramsForRawWbPreview(
+    params,
+    preview.raw,
+    previewPass ?? 'settle',
+    raw.wbTemperature,
+    raw.wbTint,
+  );
+  const flags = getPreviewFeatureFlags();
+  const context: GradeContext = {
+    nativeColorPair: flags.previewNativeColorPair,
+    pass: previewPass,
+    reshapeEngine: pass.reshapeEngine,
+    signal: pass.signal,
+    safetyProfile: autoColorBase ? 'auto-dominant' : 'manual',
+    aiAesthetic: autoColorBase?.aiAesthetic ?? null,
+    ...(session.personMask && { personMask: session.personMask }),
+    ...(displayGeometry && { placement: placementOf(frame, displayGeometry) }),
+    skinAlpha: session.skinAlpha,
+    faceGeoms: session.faceGeoms,
+    bodyPose: session.bodyPose,
+    skyMatte: session.skyMatte,
+    clothingMatte: session.clothingMatte,
+  };
+  if (flags.previewStageCache) {
+    context.cache = { stages, keys: stageKeys(session, frame, graded, context) };
+  }
+
+  stages.renderStarts();
+  try {
+    return await gradeToRgba(frame.rgb, frame.width, frame.height, graded, context);
+  } finally {
+    stages.renderEnds();
+  }
+}
+
+function dragProxyOf(session: Session, { rgb, width, height }: RgbFrame): RgbFrame {
+  if (session.dragProxy?.of !== rgb) {
+    session.dragProxy = { of: rgb, frame: buildDragProxyFromRgb(rgb, width, height) };
+  }
+  return session.dragProxy.frame;
+}
+
+function placementOf(picture: Size, geometry: EditGeometry): FramePlacement {
+  const { width, height, fromPicture } = displayedFrame(picture, geometry);
+  const sourceLongEdge = Math.max(picture.width, picture.height);
+  return { frameWidth: width, frameHeight: height, toFrame: fromPicture, sourceLongEdge };
+}
+
+/** Built from the very inputs of this render: a late result can serve only the same ones. */
+function stageKeys(
+  session: Session,
+  { width, height }: Size,
+  params: ProcessParams,
+  context: GradeContext,
+): StageCacheKeyInput {
+  const { safetyProfile = 'manual', aiAesthetic = null, placement } = context;
+  const color = colorGradeCacheKey(params, safetyProfile, aiAesthetic);
+  return {
+    sourceRevision: identityOf(session.preview),
+    width,
+    height,
+    rawDecodeRevision: session.preview.raw?.decodeSource ?? 'none',
+    // Of the colour tools the vignette alone asks where a pixel lies in the frame on show.
+    colorParamsRevision: params.vignette && placement ? color + JSON.stringify(placement) : color,
+    aiRecipeRevision: identityOf(session.autoColorBase),
+    styleLutRevision:
+      params.styleLutPath && params.styleLutIntensity
+        ? `${params.styleLutPath} ${identityOf(context.personMask)}`
+        : 'none',
+    skinMaskRevision: identityOf(session.skinAlpha),
+    faceGeomRevision: identityOf(session.faceGeoms),
+    retouchModelRevision: 'none',
+    beautyParamsRevision: contentText(
+      [...STAGE_PARAM_KEYS.retouch, ...STAGE_PARAM_KEYS.faceFix].map((key) => params[key] ?? 0),
+    ),
+  };
+}

@@ -1,0 +1,76 @@
+import { createHash, randomUUID } from 'node:crypto';
+import type { BodyPoseGeom } from '#shared/body-pose';
+import type { DecodedPreview } from '#shared/decode-types';
+import type { RawDecodeOptions } from '#shared/editor-types';
+import type { FaceGeom } from '#shared/face-geom';
+import type { AiAesthetic } from '#shared/layered-color-grade';
+import type { ClothingMatte, MattePlane, SkinAlphaGridLike } from '#shared/matte-types';
+import type { RgbFrame } from '#shared/pixel-frames';
+import { isPreviewSessionMatch } from '#shared/portrait-geometry-protocol';
+import type { PreviewStageReport } from '#shared/preview-stage';
+import type { MatteKind } from '../matte-cache';
+import type { StageCache } from '../stage-cache';
+
+/** The photo that the editor shows, as one decode of it. What is replaced here is replaced whole. */
+export interface Session {
+  previewSessionId: string;
+  sourcePath: string;
+  longEdge: number;
+  raw: Required<RawDecodeOptions>;
+  preview: DecodedPreview;
+  sourceSize: { width: number; height: number };
+  /** The photo's mattes and portrait data, whatever the size it is decoded at. */
+  matteKey: string;
+
+  /** What AI colour made of the decode; renders then start from it. */
+  autoColorBase: { rgb: Float32Array; aiAesthetic: AiAesthetic } | null;
+
+  skinAlpha: SkinAlphaGridLike | null;
+  faceGeoms: FaceGeom[];
+  bodyPose: BodyPoseGeom | null;
+  personMask: MattePlane | null;
+  skyMatte: MattePlane | null;
+  clothingMatte: ClothingMatte | null;
+  /** Running, answering a warning for the user, or failed for good; absent while it may be tried. */
+  matteAttempts: Partial<Record<MatteKind, Promise<string | undefined> | 'failed'>>;
+
+  stages: StageCache;
+  lastReport: PreviewStageReport | null;
+  dragProxy: { of: Float32Array; frame: RgbFrame } | null;
+}
+
+export const NO_SESSION = 'no active preview session';
+export const SESSION_MISMATCH = 'SESSION_MISMATCH';
+
+let active: Session | null = null;
+
+export const activeSession = () => active;
+export const getPreviewSessionId = () => active?.previewSessionId ?? null;
+
+export function commitSession(session: Session) {
+  active = session;
+}
+
+/** For the session that the id names; without one, for the active session. */
+export function sessionFor(previewSessionId: string | null | undefined): Session {
+  if (!isPreviewSessionMatch(previewSessionId, getPreviewSessionId())) throw new Error(SESSION_MISMATCH);
+  if (!active) throw new Error(NO_SESSION);
+  return active;
+}
+
+/**
+ * For work on the open photo that outlives its sessions: an older session of the same photo counts as the
+ * active one.
+ */
+export function sessionOfPhoto(previewSessionId: string | null | undefined): Session {
+  if (!active) throw new Error(NO_SESSION);
+  if (previewSessionId != null && !previewSessionId.startsWith(`${photoMark(active.sourcePath)}-`)) {
+    throw new Error(SESSION_MISMATCH);
+  }
+  return active;
+}
+
+/** The id also tells the photo, so that even the one of a replaced session still names it. */
+export const mintSessionId = (sourcePath: string) => `${photoMark(sourcePath)}-${randomUUID()}`;
+
+const photoMark = (sourcePath: string) => createHash('sha256').update(sourcePath).digest('hex').slice(0, 16);

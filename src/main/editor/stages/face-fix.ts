@@ -1,0 +1,10 @@
+import { STAGE_PARAM_KEYS } from '#shared/preview-stage';
+import type { Stage } from './stage';
+
+export const faceFixStage: Stage = {
+  name: 'faceFix',
+  keys: STAGE_PARAM_KEYS.faceFix,
+  isIdle: ({ deoilStrength = 0, darkCircleStrength = 0, neckSmoothStrength = 0 }) =>
+    deoilStrength <= 0 && darkCircleStrength <= 0 && neckSmoothStrength <= 0,
+  run: async ({ rgb }) => ({ rgb }),
+};

@@ -1,0 +1,9 @@
+import { STAGE_PARAM_KEYS } from '#shared/preview-stage';
+import type { Stage } from './stage';
+
+export const retouchStage: Stage = {
+  name: 'retouch',
+  keys: STAGE_PARAM_KEYS.retouch,
+  isIdle: ({ skinRetouchStrength = 0 }) => skinRetouchStrength <= 0,
+  run: async ({ rgb }) => ({ rgb }),
+};

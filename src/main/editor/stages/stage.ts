@@ -1,0 +1,51 @@
+import type { BodyPoseGeom } from '#shared/body-pose';
+import type { ColorGradeOptions } from '#shared/color-grade-types';
+import type { FaceGeom } from '#shared/face-geom';
+import type { ClothingMatte, MattePlane, SkinAlphaGridLike } from '#shared/matte-types';
+import type { RgbFrame } from '#shared/pixel-frames';
+import type { PreviewPass } from '#shared/portrait-geometry-protocol';
+import type { GradeToRgbaMetrics, PreviewStageName } from '#shared/preview-stage';
+import type { ProcessParams } from '#shared/process-params';
+import type { ReshapeEngineBinding } from '#shared/reshape-engine';
+
+/** What a render knows of its picture beside the pixels; a stage that misses its part leaves the picture as is. */
+export interface RenderContext extends ColorGradeOptions {
+  pass?: PreviewPass;
+  reshapeEngine?: ReshapeEngineBinding | null;
+  faceGeoms?: readonly FaceGeom[];
+  skinAlpha?: SkinAlphaGridLike | null;
+  bodyPose?: BodyPoseGeom | null;
+  skyMatte?: MattePlane | null;
+  clothingMatte?: ClothingMatte | null;
+  /** Ends a render that nobody waits for any more. */
+  signal?: AbortSignal;
+  /** A frame of this many values that nobody needs any more: it spares a drag the fresh memory. */
+  takeSpare?(length: number): Float32Array | undefined;
+}
+
+export interface StageFrame extends RgbFrame {
+  /**
+   * Nobody else holds these pixels: they may be written over or handed to another thread. All others are
+   * somebody's decode or cache and stay as they are.
+   */
+  owned: boolean;
+}
+
+/** What a stage has changed, and the time it took by the names of the metrics record. */
+export interface StageResult {
+  rgb?: Float32Array;
+  pixels?: Uint8ClampedArray<ArrayBuffer>;
+  metrics?: Partial<GradeToRgbaMetrics>;
+  /** For the user, when a part of the edit could not be applied. */
+  warning?: string | null;
+}
+
+/** One step of every render, be it for the screen, for a tile or for a file. */
+export interface Stage {
+  name: PreviewStageName;
+  /** The parameters that are its own. */
+  keys: readonly string[];
+  /** Whether these parameters give it nothing to do. */
+  isIdle(params: Partial<ProcessParams>): boolean;
+  run(frame: StageFrame, params: Partial<ProcessParams>, context: RenderContext): Promise<StageResult>;
+}

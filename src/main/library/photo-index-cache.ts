@@ -1,0 +1,59 @@
+import { createHash } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { LibraryPhoto } from '#shared/library-types';
+import { replaceFile } from '#shell/replace-file';
+
+/** What file systems allow for one name. */
+const MAX_NAME_LENGTH = 255;
+
+export function assertSafeProjectId(projectId: unknown): string {
+  if (typeof projectId === 'string' && /^[\w-]+$/.test(projectId)) return projectId;
+  throw new Error('illegal project id');
+}
+
+/** An id that holds a long folder path is shortened, with its hash to tell it from its neighbours. */
+export function photoIndexPath(folder: string, projectId: string): string {
+  const name = `${assertSafeProjectId(projectId)}.json`;
+  if (name.length <= MAX_NAME_LENGTH) return join(folder, name);
+  const hash = createHash('sha256').update(projectId).digest('hex');
+  return join(folder, `${projectId.slice(0, 100)}-${hash}.json`);
+}
+
+export async function readPhotoIndexRaw(folder: string, projectId: string): Promise<LibraryPhoto[] | null> {
+  const path = photoIndexPath(folder, projectId);
+  let text: string;
+  try {
+    text = await readFile(path, 'utf8');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+    throw error;
+  }
+  try {
+    const photos: unknown = JSON.parse(text);
+    if (Array.isArray(photos)) return photos as LibraryPhoto[];
+  } catch {
+    // As below.
+  }
+  console.error('[library] a photo index is damaged and counts as missing:', path);
+  return null;
+}
+
+const lastWrites = new Map<string, Promise<void>>();
+
+/** Writes to one project's index follow each other in the order of the calls. */
+export function writePhotoIndex(
+  folder: string,
+  projectId: string,
+  photos: readonly LibraryPhoto[],
+): Promise<void> {
+  const path = photoIndexPath(folder, projectId);
+  const write = async () => replaceFile(path, JSON.stringify(photos));
+  const mine = (lastWrites.get(path) ?? Promise.resolve()).then(write, write);
+  lastWrites.set(path, mine);
+  const forget = () => {
+    if (lastWrites.get(path) === mine) lastWrites.delete(path);
+  };
+  mine.then(forget, forget);
+  return mine;
+}

@@ -1,0 +1,183 @@
+import { onBeforeUnmount, ref, watch, type Ref } from 'vue';
+import type { Size } from '#shared/displayed-frame';
+import { zoomDisplayFactor, type PreviewQualityMode } from '#shared/preview-quality';
+import {
+  coalescePreviewUpgradeTarget,
+  nextPreviewDecodeEdge,
+  PREVIEW_REFINE_IDLE_MS,
+  type PreviewUpgradeTarget,
+} from '#shared/preview-refine-schedule';
+import { useEditorStore } from '../../stores/editor';
+import { useLibraryStore } from '../../stores/library';
+import { usePreviewPreferencesStore } from '../../stores/preview-preferences';
+import type { ShownFrame } from './shown-frame';
+
+/** A larger preview than this is opened anew when the machine must get by with less. */
+const ALWAYS_AFFORDED_EDGE = 1920;
+
+interface RequestView {
+  stage: Readonly<Ref<HTMLElement | null>>;
+  stageSize: Readonly<Ref<Size>>;
+  nativeSize: Readonly<Ref<Size>>;
+  shown: Readonly<Ref<ShownFrame | null>>;
+  cropToolOpen: Readonly<Ref<boolean>>;
+  compareEnabled: Readonly<Ref<boolean>>;
+  primaryScrollTarget: () => HTMLElement | null;
+}
+
+/** Opens what the library has selected, and asks for as many pixels as the view can show, once it rests. */
+export function usePreviewRequests(view: RequestView) {
+  const editor = useEditorStore();
+  const library = useLibraryStore();
+  const preferences = usePreviewPreferencesStore();
+
+  const switching = () => editor.photoSwitchPhase === 'switching';
+  const physicalEdge = (width: number, height: number) => Math.max(width, height) * (devicePixelRatio || 1);
+
+  function currentPreviewPlan() {
+    const stage = view.stage.value;
+    const edge = physicalEdge(stage?.clientWidth || innerWidth, stage?.clientHeight || innerHeight);
+    return preferences.previewEdges(edge, zoomDisplayFactor(editor.zoomPercent, editor.zoomMode));
+  }
+
+  const currentPreviewLongEdge = () => currentPreviewPlan().settle;
+
+  watch(
+    () => library.selectedPhoto?.id,
+    () => {
+      const photo = library.selectedPhoto;
+      if (photo) void editor.openPhoto(photo, currentPreviewLongEdge());
+    },
+    { immediate: true },
+  );
+
+  // --- Larger decodes
+
+  const refinePending = ref(false);
+  const refineTargetEdge = ref<number | null>(null);
+  let pendingUpgrade: PreviewUpgradeTarget | null = null;
+  let upgradeTimer: ReturnType<typeof setTimeout> | undefined;
+
+  function scheduleResolutionUpgrade() {
+    if (!editor.photo || switching()) return;
+    const { settle, refine } = currentPreviewPlan();
+    const next = nextPreviewDecodeEdge({
+      settle,
+      refine,
+      currentLongEdge: editor.previewLongEdge,
+      runtimeCap: preferences.runtimeDowngradeCap,
+    });
+    const target = coalescePreviewUpgradeTarget(pendingUpgrade, next);
+    if (!target) return;
+    pendingUpgrade = target;
+    refineTargetEdge.value = target.edge;
+    clearTimeout(upgradeTimer);
+    upgradeTimer = setTimeout(() => void runUpgrade(), PREVIEW_REFINE_IDLE_MS);
+  }
+
+  async function runUpgrade() {
+    const target = pendingUpgrade;
+    pendingUpgrade = null;
+    if (!target || !editor.photo || switching()) return;
+    refinePending.value = true;
+    refineTargetEdge.value = target.edge;
+    try {
+      if (target.kind === 'refine') await editor.requestPreviewRefine(target.edge);
+      else await editor.refreshPreviewResolution(target.edge);
+    } finally {
+      refinePending.value = false;
+      refineTargetEdge.value = null;
+    }
+  }
+
+  function cancelPreviewRefine() {
+    clearTimeout(upgradeTimer);
+    pendingUpgrade = null;
+    refinePending.value = false;
+    refineTargetEdge.value = null;
+    editor.cancelPreviewRefinePass();
+  }
+
+  watch(
+    [
+      () => editor.previewImageData,
+      () => editor.zoomPercent,
+      () => editor.zoomMode,
+      () => preferences.qualityMode,
+      () => preferences.recommendedCap,
+      view.stageSize,
+    ],
+    scheduleResolutionUpgrade,
+  );
+  watch(
+    () => editor.previewStale,
+    (stale) => stale && cancelPreviewRefine(),
+  );
+  watch(() => editor.photo?.id, cancelPreviewRefine);
+  watch(
+    () => preferences.runtimeDowngradeCap,
+    (cap) => {
+      if (cap === null) return;
+      cancelPreviewRefine();
+      if (editor.photo && editor.previewLongEdge > Math.max(ALWAYS_AFFORDED_EDGE, cap)) {
+        void editor.openPhoto(editor.photo, cap, { force: true });
+      }
+    },
+  );
+
+  function setPreviewQuality(mode: PreviewQualityMode) {
+    preferences.setQualityMode(mode);
+    if (editor.photo) void editor.openPhoto(editor.photo, currentPreviewLongEdge(), { force: true });
+  }
+
+  // --- The visible part from the source file
+
+  let inspectTimer: ReturnType<typeof setTimeout> | undefined;
+
+  function scheduleInspectOverlay() {
+    clearTimeout(inspectTimer);
+    inspectTimer = setTimeout(syncInspectOverlay, PREVIEW_REFINE_IDLE_MS);
+  }
+
+  function syncInspectOverlay() {
+    const pane = view.primaryScrollTarget();
+    if (!editor.photo || switching() || !pane) return;
+    const { width, height } = view.nativeSize.value;
+    editor.syncInspectOverlay({
+      scrollLeft: pane.scrollLeft,
+      scrollTop: pane.scrollTop,
+      viewWidth: pane.clientWidth,
+      viewHeight: pane.clientHeight,
+      physicalStageEdge: physicalEdge(pane.clientWidth, pane.clientHeight),
+      previewDisplay: { width: Math.round(width), height: Math.round(height) },
+      memoryPressure: preferences.runtimeDowngradeReason === 'memory',
+      compareEnabled: view.compareEnabled.value,
+      cropUi: view.cropToolOpen.value,
+    });
+  }
+
+  watch(
+    [
+      () => editor.zoomMode,
+      () => editor.zoomPercent,
+      () => view.shown.value?.geometry,
+      () => editor.previewPaintEpoch,
+      view.cropToolOpen,
+      view.compareEnabled,
+      view.stageSize,
+      // The portrait data that a grade may need.
+      () => editor.faceGeoms?.length,
+      () => editor.skinAlphaStatus === 'ready',
+      () => editor.bodyPoseStatus === 'ready',
+    ],
+    scheduleInspectOverlay,
+    { immediate: true },
+  );
+
+  onBeforeUnmount(() => {
+    clearTimeout(inspectTimer);
+    cancelPreviewRefine();
+  });
+
+  return { refinePending, refineTargetEdge, setPreviewQuality, scheduleInspectOverlay };
+}

@@ -1,0 +1,320 @@
+import { useResizeObserver } from '@vueuse/core';
+import { computed, nextTick, onBeforeUnmount, ref, shallowRef, watch, type Ref } from 'vue';
+import type { Point, Size } from '#shared/displayed-frame';
+import {
+  CANVAS_PAN_LONG_PRESS_MS,
+  reduceCanvasPanHold,
+  type CanvasPanHoldState,
+} from '../../lib/canvas-pan-hold';
+import {
+  anchoredScrollPosition,
+  computeSideBySideFitSize,
+  computeSideBySidePanLayout,
+  computeWheelZoomPercent,
+  containedSize,
+  pickSideBySideAnchorSide,
+  readViewportImageCenter,
+  remapViewportCenter,
+  scrollForViewportImageCenter,
+  type ScrollPosition,
+} from '../../lib/compare-viewport';
+import { useEditorStore } from '../../stores/editor';
+import { sameSize } from './shown-frame';
+
+type ElementRef<E extends HTMLElement = HTMLElement> = Readonly<Ref<E | null>>;
+
+export interface CanvasElements {
+  stage: ElementRef;
+  /** The two panes of the comparison side by side. */
+  leftPane: ElementRef;
+  rightPane: ElementRef;
+  graded: ElementRef<HTMLCanvasElement>;
+  original: ElementRef<HTMLCanvasElement>;
+}
+
+interface ZoomView {
+  nativeSize: Readonly<Ref<Size>>;
+  sideBySide: Readonly<Ref<boolean>>;
+  /** Kept free around a fitted picture, for what stands out beyond it. */
+  fitMargin: Readonly<Ref<number>>;
+}
+
+/** The point of the picture that the wheel holds under the pointer. */
+interface WheelAnchor {
+  native: Point;
+  pointer: Point;
+  viewport: HTMLElement;
+  canvas: HTMLCanvasElement;
+}
+
+const NO_SIZE: Size = { width: 0, height: 0 };
+
+export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide, fitMargin }: ZoomView) {
+  const editor = useEditorStore();
+  const zoomed = computed(() => editor.zoomMode === 'custom');
+
+  const stageSize = shallowRef(NO_SIZE);
+  const measuredPaneSize = shallowRef(NO_SIZE);
+
+  const fitSize = computed<Size>((last) => {
+    const { width, height } = stageSize.value;
+    const margin = 2 * fitMargin.value;
+    const room = { width: width - margin, height: height - margin };
+    return sameSize(last, containedSize(nativeSize.value, room));
+  });
+  const zoomedSize = computed<Size>((last) => {
+    const scale = editor.zoomPercent / 100;
+    const { width, height } = nativeSize.value;
+    return sameSize(last, { width: Math.round(width * scale), height: Math.round(height * scale) });
+  });
+  const stackSize = computed(() => (zoomed.value ? zoomedSize.value : fitSize.value));
+
+  const paneSize = computed<Size>(() => {
+    const { width, height } = stageSize.value;
+    return measuredPaneSize.value.width > 0
+      ? measuredPaneSize.value
+      : { width: Math.max(0, (width - 1) / 2), height };
+  });
+  const sideBySideSize = computed(() =>
+    zoomed.value ? zoomedSize.value : computeSideBySideFitSize(nativeSize.value, stageSize.value),
+  );
+  const sideBySideLayout = computed(() =>
+    computeSideBySidePanLayout(sideBySideSize.value, paneSize.value, editor.zoomMode),
+  );
+
+  const layoutOf = (besides: boolean) => (besides ? 'center-gutter' : 'standard');
+  const primaryScrollTarget = () => (sideBySide.value ? elements.rightPane.value : elements.stage.value);
+  const scrollTargets = () =>
+    (sideBySide.value ? [elements.leftPane.value, elements.rightPane.value] : [elements.stage.value]).filter(
+      (target) => target !== null,
+    );
+  const clientSize = ({ clientWidth, clientHeight }: HTMLElement) => ({
+    width: clientWidth,
+    height: clientHeight,
+  });
+
+  function scrollAll({ left, top }: ScrollPosition) {
+    for (const target of scrollTargets()) {
+      target.scrollLeft = left;
+      target.scrollTop = top;
+    }
+  }
+
+  function showCenter(center: Point) {
+    const target = primaryScrollTarget();
+    if (!target) return;
+    const layout = layoutOf(sideBySide.value);
+    scrollAll(scrollForViewportImageCenter(center, zoomedSize.value, clientSize(target), layout));
+  }
+
+  // --- Wheel
+
+  let pendingAnchor: WheelAnchor | null = null;
+  // Scroll offsets are whole pixels. While the pointer rests, the same point is held through all the steps, or
+  // their rounding would add up.
+  let heldAnchor: (WheelAnchor & { scroll: ScrollPosition }) | null = null;
+
+  function wheelAnchorElements(clientX: number) {
+    const { stage, leftPane, rightPane, graded, original } = elements;
+    if (!sideBySide.value) {
+      return stage.value && graded.value ? { viewport: stage.value, canvas: graded.value } : null;
+    }
+    if (!leftPane.value || !rightPane.value || !graded.value || !original.value) return null;
+    const side = pickSideBySideAnchorSide(
+      clientX,
+      leftPane.value.getBoundingClientRect(),
+      rightPane.value.getBoundingClientRect(),
+    );
+    return side === 'left'
+      ? { viewport: leftPane.value, canvas: original.value }
+      : { viewport: rightPane.value, canvas: graded.value };
+  }
+
+  function handleWheel(event: WheelEvent) {
+    const { width, height } = nativeSize.value;
+    const found = editor.photo && width > 0 ? wheelAnchorElements(event.clientX) : null;
+    if (!found) return;
+    event.preventDefault();
+
+    const box = found.canvas.getBoundingClientRect();
+    const displayScale = box.width / width;
+    const pointer = { x: event.clientX, y: event.clientY };
+    pendingAnchor = null;
+    if (displayScale > 0) {
+      const within = (at: number, length: number) => Math.min(length, Math.max(0, at / displayScale));
+      const native = stillHeld(pointer, found.viewport) ?? {
+        x: within(pointer.x - box.left, width),
+        y: within(pointer.y - box.top, height),
+      };
+      pendingAnchor = { native, pointer, ...found };
+    }
+
+    const { zoomMode, zoomPercent } = editor;
+    const percent = computeWheelZoomPercent({ zoomMode, zoomPercent, displayScale, deltaY: event.deltaY });
+    if (zoomed.value && Math.round(percent) === zoomPercent) pendingAnchor = null;
+    else editor.setZoomPercent(percent);
+  }
+
+  function stillHeld(pointer: Point, viewport: HTMLElement): Point | null {
+    if (!heldAnchor || heldAnchor.viewport !== viewport) return null;
+    const { pointer: last, scroll, native } = heldAnchor;
+    const rests = last.x === pointer.x && last.y === pointer.y;
+    return rests && scroll.left === viewport.scrollLeft && scroll.top === viewport.scrollTop ? native : null;
+  }
+
+  function holdUnderPointer(anchor: WheelAnchor): boolean {
+    const { native, pointer, viewport, canvas } = anchor;
+    const place = () => {
+      const box = canvas.getBoundingClientRect();
+      return {
+        x: box.left + (native.x * box.width) / nativeSize.value.width,
+        y: box.top + (native.y * box.height) / nativeSize.value.height,
+      };
+    };
+    if (!canvas.isConnected || canvas.getBoundingClientRect().width === 0) return false;
+    const current = { left: viewport.scrollLeft, top: viewport.scrollTop };
+    scrollAll(anchoredScrollPosition({ current, pointerClient: pointer, renderedAnchorClient: place() }));
+
+    // At the picture's edges the point can't be held; the next step then starts from what is seen.
+    const reached = place();
+    const held = Math.abs(reached.x - pointer.x) <= 1 && Math.abs(reached.y - pointer.y) <= 1;
+    heldAnchor = held ? { ...anchor, scroll: { left: viewport.scrollLeft, top: viewport.scrollTop } } : null;
+    return true;
+  }
+
+  // --- Keeping the view when the picture takes another size
+
+  let laidOutSize: Size | null = null;
+
+  watch([zoomed, zoomedSize], ([isZoomed, size]) => {
+    const anchor = pendingAnchor;
+    pendingAnchor = null;
+    if (!isZoomed) {
+      laidOutSize = null;
+      heldAnchor = null;
+      return;
+    }
+    // Read now: once the page has the new size, the browser has cut the offsets to it.
+    const target = primaryScrollTarget();
+    const center =
+      target && laidOutSize
+        ? readViewportImageCenter(target, laidOutSize, layoutOf(sideBySide.value))
+        : { x: 0.5, y: 0.5 };
+    laidOutSize = size;
+    void nextTick(() => {
+      if (!anchor || !holdUnderPointer(anchor)) showCenter(center);
+    });
+  });
+
+  watch(sideBySide, (now) => {
+    const before = now ? elements.stage.value : elements.rightPane.value;
+    if (!zoomed.value || !before) return;
+    const center = readViewportImageCenter(before, zoomedSize.value, layoutOf(!now));
+    void nextTick(() => showCenter(center));
+  });
+
+  useResizeObserver([elements.stage, elements.leftPane, elements.rightPane], measure);
+
+  function measure() {
+    const stage = elements.stage.value;
+    const pane = elements.rightPane.value ?? elements.leftPane.value;
+    if (!pane) measuredPaneSize.value = NO_SIZE;
+    else if (pane.clientWidth > 0 && pane.clientHeight > 0) measuredPaneSize.value = clientSize(pane);
+    if (!stage) return;
+    const last = stageSize.value;
+    const size = sameSize(last, clientSize(stage));
+    if (size === last) return;
+    stageSize.value = size;
+    if (!zoomed.value || sideBySide.value || last.width === 0) return;
+    const { scrollLeft, scrollTop } = stage;
+    const view = { scrollLeft, scrollTop, clientWidth: last.width, clientHeight: last.height };
+    scrollAll(remapViewportCenter(view, zoomedSize.value, size));
+  }
+
+  // --- Panning: a press that rests takes hold of the picture
+
+  let panHold: CanvasPanHoldState = { phase: 'idle' };
+  let panHoldTimer: ReturnType<typeof setTimeout> | undefined;
+  let panPointer: Point = { x: 0, y: 0 };
+  let panCaptureId: number | null = null;
+  let panOrigin: (Point & ScrollPosition) | null = null;
+  const isPanning = ref(false);
+
+  function armCanvasPanHold(event: PointerEvent) {
+    if (event.button !== 0 || !editor.photo || !zoomed.value) return;
+    endPan();
+    panPointer = { x: event.clientX, y: event.clientY };
+    panHold = reduceCanvasPanHold(panHold, { type: 'down', ...panPointer });
+    event.preventDefault();
+    try {
+      elements.stage.value?.setPointerCapture(event.pointerId);
+      panCaptureId = event.pointerId;
+    } catch {
+      // The pointer is gone already; its end still reaches us.
+    }
+    panHoldTimer = setTimeout(beginPan, CANVAS_PAN_LONG_PRESS_MS);
+  }
+
+  function beginPan() {
+    panHold = reduceCanvasPanHold(panHold, { type: 'hold-elapsed' });
+    const target = primaryScrollTarget();
+    if (panHold.phase !== 'panning' || !editor.photo || !target) return;
+    panOrigin = { ...panPointer, left: target.scrollLeft, top: target.scrollTop };
+    isPanning.value = true;
+  }
+
+  function movePan(event: PointerEvent) {
+    panPointer = { x: event.clientX, y: event.clientY };
+    if (panHold.phase === 'holding') {
+      panHold = reduceCanvasPanHold(panHold, { type: 'move', ...panPointer });
+      if (panHold.phase === 'idle') endPan();
+    } else if (panOrigin) {
+      scrollAll({
+        left: panOrigin.left - (panPointer.x - panOrigin.x),
+        top: panOrigin.top - (panPointer.y - panOrigin.y),
+      });
+    }
+  }
+
+  function endPan() {
+    clearTimeout(panHoldTimer);
+    panHold = reduceCanvasPanHold(panHold, { type: 'up' });
+    panOrigin = null;
+    isPanning.value = false;
+    const captured = panCaptureId;
+    panCaptureId = null;
+    if (captured === null) return;
+    try {
+      elements.stage.value?.releasePointerCapture(captured);
+    } catch {
+      // Released with the pointer's end.
+    }
+  }
+
+  onBeforeUnmount(endPan);
+
+  /** The other pane follows; the margin ends the echo of its own scroll. */
+  function mirrorScroll(from: 'left' | 'right') {
+    const { leftPane, rightPane } = elements;
+    const [source, other] =
+      from === 'left' ? [leftPane.value, rightPane.value] : [rightPane.value, leftPane.value];
+    if (!sideBySide.value || !source || !other) return;
+    if (Math.abs(other.scrollLeft - source.scrollLeft) > 0.5) other.scrollLeft = source.scrollLeft;
+    if (Math.abs(other.scrollTop - source.scrollTop) > 0.5) other.scrollTop = source.scrollTop;
+  }
+
+  return {
+    zoomed,
+    stageSize,
+    stackSize,
+    sideBySideSize,
+    sideBySideLayout,
+    primaryScrollTarget,
+    handleWheel,
+    isPanning,
+    armCanvasPanHold,
+    movePan,
+    endPan,
+    mirrorScroll,
+  };
+}

@@ -1,0 +1,16 @@
+const KEYS_OF_THEIR_OWN = [
+  'input',
+  'textarea',
+  'select',
+  '[contenteditable]:not([contenteditable="false"])',
+  // What is open above the page: one searches lists by typing, and a dialog has nothing to do with the photo.
+  '[role="listbox"]',
+  '[role="menu"]',
+  '[role="dialog"]',
+  '[role="alertdialog"]',
+].join();
+
+/** Shortcuts of the window leave a press alone that goes to text or to something open above the page. */
+export function isEditableTarget(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest(KEYS_OF_THEIR_OWN) !== null;
+}

@@ -1,0 +1,42 @@
+import type { PhotoEditSnapshot } from '#shared/photo-edit-types';
+import type { ProcessParams } from '#shared/process-params';
+import { counters } from './counters';
+import { portrait } from './portrait-data';
+import { state } from './state';
+
+/**
+ * The photo whose edit is live. None while a photo opens: until its own edit is there, the state still holds
+ * the edit of the photo before it, which must not be changed, saved or exported under the new photo's name.
+ */
+export const editedPhoto = () => (state.photo?.id === counters.editPhotoId ? state.photo : null);
+
+export function liveParams(): ProcessParams | null {
+  return editedPhoto() && state.params;
+}
+
+/** Refers to the live records, which are replaced and never changed. */
+export function captureLiveEdit(): PhotoEditSnapshot | null {
+  const params = liveParams();
+  if (!params) return null;
+  const { geometry, autoColorApplied, cropCommitted, manualDelta, aiAesthetic, undoStack, pendingUndoBase } =
+    state;
+  return {
+    params,
+    geometry,
+    autoColorApplied,
+    cropCommitted,
+    pendingAutoColorReplay: counters.pendingAutoColorReplay,
+    // A photo left in the middle of a change keeps the step back.
+    undoHistory: pendingUndoBase ? [...undoStack, pendingUndoBase] : undoStack,
+    manualDelta,
+    aiAesthetic,
+    faceGeoms: state.faceGeoms,
+    bodyPose: portrait.bodyPose,
+    ...(state.rawMeta && {
+      rawSource: state.rawSource,
+      rawWbMode: state.rawWbMode,
+      lensCorrect: state.lensCorrect,
+      rawDenoiseMode: state.rawDenoiseMode,
+    }),
+  };
+}

@@ -1,0 +1,33 @@
+import type { LibraryPhoto } from '#shared/library-types';
+import {
+  neighborPrefetchDirection,
+  pickAdjacentNeighbor,
+  type NeighborDirection,
+} from '#shared/neighbor-prefetch';
+import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
+import { useLibraryStore } from '../library';
+import { sameNavigation } from './counters';
+import { loadPhotoEdit } from './photo-edit-cache';
+import { rawDecodeOptions } from './raw-choices';
+
+let direction: NeighborDirection = 'next';
+
+/** Follows which way the user goes through the photos. */
+export function noteMove(fromId: string | undefined, toId: string) {
+  direction = neighborPrefetchDirection(useLibraryStore().photos, fromId, toId, direction);
+}
+
+/** Decodes the photo that is probably opened next. */
+export async function scheduleNeighborDecodePrefetch(photo: LibraryPhoto, longEdge: number) {
+  const neighbor = pickAdjacentNeighbor(useLibraryStore().photos, photo.id, direction);
+  if (!neighbor || !api.editor.prefetchDecodedPreview) return;
+  const current = sameNavigation();
+  const edit = await loadPhotoEdit(neighbor.id, neighbor.path);
+  if (!current()) return;
+  logPhotoSwitchTrace('prefetch-neighbor', { photoId: neighbor.id, from: photo.id });
+  try {
+    await api.editor.prefetchDecodedPreview(neighbor.path, longEdge, rawDecodeOptions(edit));
+  } catch (failure) {
+    console.warn('[editor] prefetchDecodedPreview failed:', failure);
+  }
+}

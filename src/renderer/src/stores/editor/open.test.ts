@@ -1,0 +1,118 @@
+import { expect, test } from 'vitest';
+import { watch } from 'vue';
+import { photo, startEditor } from '../../../../../tests/support/editor-store';
+
+const a = photo('a');
+const b = photo('b');
+
+test('however the hand races, no photo shows another one, and each file holds its own edit', async () => {
+  const { editor, files, main, pass, shown, open } = await startEditor();
+  const photos = [a, b, photo('c'), photo('d')];
+  await open(a);
+  const strangers: unknown[] = [];
+  const edited = new Map<string, number>();
+  watch(
+    () => [editor.previewImageData, editor.status],
+    () => {
+      // While a photo loads, the old picture lies under the loading cover.
+      const frame = editor.status === 'loading' ? null : shown();
+      if (frame && frame.path !== editor.photo!.path) strangers.push(frame);
+    },
+    { flush: 'sync' },
+  );
+
+  let seed = 7;
+  const random = (below: number) => (seed = (seed * 48271) % 2147483647) % below;
+  for (let turn = 0; turn < 200; turn++) {
+    Object.assign(main, { openMs: random(150), renderMs: random(40), fileMs: random(60) });
+    const next = photos[random(4)]!;
+    void editor.openPhoto(next, 1600, { force: random(5) === 0 });
+    await pass(random(3) === 0 ? 600 : random(200));
+    const exposure = photos.indexOf(next) / 4 + random(20) / 100;
+    editor.setParam('exposure', exposure);
+    if (editor.params!.exposure === exposure) edited.set(next.id, exposure);
+    await pass(random(250));
+    if (random(8) === 0) void editor.undo();
+    if (editor.params!.exposure !== exposure) edited.set(next.id, editor.params!.exposure);
+  }
+  await pass(3000);
+
+  expect(strangers).toEqual([]);
+  expect(edited.size).toBe(4);
+  const saved = [...edited.keys()].map((id) => [id, files.get(id)?.params.exposure]);
+  expect(saved).toEqual([...edited]);
+});
+
+test('a run through many photos ends with the last, and costs full work for it alone', async () => {
+  const { editor, renders, pass, shown } = await startEditor();
+  for (let index = 0; index < 20; index++) {
+    void editor.openPhoto(photo(`p${index}`));
+    await pass(index < 10 ? 0 : 150);
+  }
+  await pass(1000);
+  expect(editor).toMatchObject({ status: 'ready', error: null, photoSwitchPhase: null });
+  expect(shown()?.path).toBe('/photos/p19.jpg');
+  const settled = renders.filter(({ request }) => request?.previewPass === 'settle');
+  expect(settled.map(({ path }) => path)).toEqual(['/photos/p19.jpg']);
+});
+
+test('a photo seen before comes back at once, with its edit and its last full frame', async () => {
+  const { editor, pass, shown, open, writes } = await startEditor();
+  await open(a);
+  editor.setParam('exposure', 0.4);
+  await pass(1000);
+  await open(b);
+  void editor.openPhoto(a);
+  expect([shown(), editor.status, editor.params?.exposure]).toEqual([
+    { path: a.path, exposure: 0.4 },
+    'ready',
+    0.4,
+  ]);
+  await pass(2000);
+  // What was only looked at is not written.
+  expect(writes).toEqual(['a']);
+
+  // A frame that an edit has overtaken does not come back.
+  editor.setParam('skinWhitenStrength', 0.5);
+  void editor.openPhoto(b);
+  await pass(2000);
+  void editor.openPhoto(a);
+  expect(editor.status).toBe('loading');
+  expect(editor.params?.skinWhitenStrength).toBe(0.5);
+});
+
+test.each([
+  ['a file that is gone', [], 'ENOENT: no such file', '照片已被移动或删除'],
+  ['a file that is there', [a], 'profile not found', 'profile not found'],
+])('%s is told as what it is, and never gets an edit', async (_, found, message, shownText) => {
+  const { editor, pass, writes } = await startEditor({
+    'library:resolvePaths': () => found,
+    'editor:openPreview': () => {
+      throw new Error(message);
+    },
+  });
+  void editor.openPhoto(a);
+  await pass(1000);
+  editor.setParam('exposure', 0.3);
+  await editor.persistCurrentPhotoEditsNow();
+  await pass(2000);
+  expect(editor).toMatchObject({ status: 'error', error: shownText, photoSwitchPhase: null });
+  expect(writes).toEqual([]);
+});
+
+test('an unreadable edit is told, and stays until the user edits', async () => {
+  const { editor, pass, open, writes } = await startEditor({
+    'editor:readPhotoEdit': () => {
+      throw new Error('unreadable');
+    },
+  });
+  await open(a);
+  expect(editor.status).toBe('ready');
+  expect(editor.syncStatusMessage).toContain('无法读取');
+  await open(b);
+  await open(a);
+  expect(writes).toEqual([]);
+  editor.setParam('exposure', 0.3);
+  await pass(1000);
+  expect(writes).toEqual(['a']);
+});

@@ -1,0 +1,131 @@
+import type { PhotoEditSnapshot } from '#shared/photo-edit-types';
+import { failureText } from '../../lib/failure-text';
+import { persistedToSnapshot, snapshotToPersisted } from './photo-edit-record';
+import { state } from './state';
+
+const MAX_CACHED_EDITS = 200;
+/** The quiet that a change waits for, and the longest that it waits while others follow. */
+const PERSIST_DEBOUNCE_MS = 400;
+const PERSIST_MAX_WAIT_MS = 1000;
+
+/** The edits of the photos seen last, newest last. What is not in its file yet is never let go. */
+const photoEditCache = new Map<string, PhotoEditSnapshot>();
+const unsaved = new Map<string, { since: number; timer?: ReturnType<typeof setTimeout> }>();
+/** What the photo's edit file is going through: one thing after the other, the newest content last. */
+const fileWork = new Map<string, Promise<unknown>>();
+const unreadable = new Set<string>();
+
+export const cachedPhotoEdit = (photoId: string) => photoEditCache.get(photoId);
+
+/** Whether the photo's edit file is there but can't be read. Its first write sets the old file aside. */
+export const hasUnreadableEdit = (photoId: string) => unreadable.has(photoId);
+
+/** Keeps what the photo has anyway, without a write. */
+export function cachePhotoEdit(photoId: string, edit: PhotoEditSnapshot) {
+  photoEditCache.delete(photoId);
+  photoEditCache.set(photoId, edit);
+  for (const oldId of photoEditCache.keys()) {
+    if (photoEditCache.size <= MAX_CACHED_EDITS) break;
+    if (!unsaved.has(oldId) && !fileWork.has(oldId)) photoEditCache.delete(oldId);
+  }
+}
+
+/** Records are replaced when they change, so an edit that refers to the same ones is the same. */
+export function rememberPhotoEdit(photoId: string, edit: PhotoEditSnapshot) {
+  const before = photoEditCache.get(photoId);
+  const changed = (Object.keys({ ...before, ...edit }) as (keyof PhotoEditSnapshot)[]).filter(
+    (field) => before?.[field] !== edit[field],
+  );
+  if (changed.length === 0) return;
+  cachePhotoEdit(photoId, edit);
+  // Nobody may lose a damaged file to what the application found out by itself.
+  const byHand = changed.some((field) => field !== 'faceGeoms' && field !== 'bodyPose');
+  if (byHand || !unreadable.has(photoId)) schedulePersistPhotoEdit(photoId);
+}
+
+export function schedulePersistPhotoEdit(photoId: string) {
+  const now = performance.now();
+  const { since = now, timer } = unsaved.get(photoId) ?? {};
+  clearTimeout(timer);
+  const wait = Math.max(0, Math.min(PERSIST_DEBOUNCE_MS, since + PERSIST_MAX_WAIT_MS - now));
+  unsaved.set(photoId, { since, timer: setTimeout(() => void persistPhotoEditNow(photoId), wait) });
+}
+
+/** Answers whether the file holds the photo's newest edit now. */
+export function persistPhotoEditNow(photoId: string): Promise<boolean> {
+  clearTimeout(unsaved.get(photoId)?.timer);
+  return queueFileWork(photoId, async () => {
+    const edit = photoEditCache.get(photoId);
+    if (!edit || !unsaved.has(photoId)) return true;
+    clearTimeout(unsaved.get(photoId)?.timer);
+    unsaved.delete(photoId);
+    try {
+      await api.editor.writePhotoEdit(photoId, snapshotToPersisted(edit));
+      unreadable.delete(photoId);
+      return true;
+    } catch (failure) {
+      console.warn('[editor] writePhotoEdit failed:', photoId, failure);
+      state.syncStatusMessage = `修图保存失败：${failureText(failure, '未知错误')}`;
+      // The next change, a batch export and the closing of the window try again.
+      if (photoEditCache.has(photoId) && !unsaved.has(photoId)) {
+        unsaved.set(photoId, { since: performance.now() });
+      }
+      return false;
+    }
+  });
+}
+
+/** The photos whose newest edit is not in its file yet. */
+export const unsavedPhotoIds = () => [...new Set([...unsaved.keys(), ...fileWork.keys()])];
+
+/** Forgets the edit, and lets nothing that was on its way come back after `removeFile`. */
+export function forgetPhotoEdit(photoId: string, removeFile: () => Promise<void>): Promise<void> {
+  forget(photoId);
+  return queueFileWork(photoId, async () => {
+    forget(photoId);
+    await removeFile();
+    unreadable.delete(photoId);
+  });
+}
+
+function forget(photoId: string) {
+  clearTimeout(unsaved.get(photoId)?.timer);
+  unsaved.delete(photoId);
+  photoEditCache.delete(photoId);
+}
+
+function queueFileWork<Result>(photoId: string, job: () => Promise<Result>): Promise<Result> {
+  const done = (fileWork.get(photoId) ?? Promise.resolve()).then(job);
+  const ended = done
+    .catch(() => {})
+    .then(() => {
+      if (fileWork.get(photoId) === ended) fileWork.delete(photoId);
+    });
+  fileWork.set(photoId, ended);
+  return done;
+}
+
+/** From memory or from the photo's file; null for a photo without an edit. */
+export async function loadPhotoEdit(photoId: string, sourcePath?: string): Promise<PhotoEditSnapshot | null> {
+  return photoEditCache.get(photoId) ?? loadPhotoEditFromDisk(photoId, sourcePath);
+}
+
+export async function loadPhotoEditFromDisk(
+  photoId: string,
+  sourcePath?: string,
+): Promise<PhotoEditSnapshot | null> {
+  try {
+    const stored = await api.editor.readPhotoEdit(photoId, sourcePath);
+    const edit = stored && persistedToSnapshot(stored);
+    unreadable.delete(photoId);
+    // Someone may have edited the photo meanwhile.
+    const newer = photoEditCache.get(photoId);
+    if (newer) return newer;
+    if (edit) cachePhotoEdit(photoId, edit);
+    return edit;
+  } catch (failure) {
+    console.warn('[editor] readPhotoEdit failed:', photoId, failure);
+    unreadable.add(photoId);
+    return null;
+  }
+}

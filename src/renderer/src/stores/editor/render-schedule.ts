@@ -1,0 +1,124 @@
+import type { PreviewSettleReason } from '#shared/portrait-geometry-protocol';
+import { counters } from './counters';
+import { flushCurrentPhotoEdits } from './edit-cache';
+import { liveParams } from './live-edit';
+import { syncRawKelvinDecode } from './raw-decode';
+import { renderNow } from './render';
+import { state } from './state';
+import { commitPendingUndo } from './undo';
+
+/** Without a pointer held, changes count as one edit until none has followed for this long. */
+const SETTLE_FALLBACK_MS = 180;
+
+let settleTimer: ReturnType<typeof setTimeout> | undefined;
+
+/**
+ * After each change of a continuous edit. With `liveColor` small frames follow the hand; the full one comes
+ * once it rests.
+ */
+export function scheduleRender({ liveColor = false } = {}) {
+  counters.paramsRevision++;
+  cancelPreviewRefinePass();
+  if (!counters.interactiveBurstActive) counters.burstRevision = counters.paramsRevision;
+  counters.interactiveBurstActive = true;
+  counters.lastSliderInputTs = performance.now();
+  state.previewStale = true;
+  flushCurrentPhotoEdits();
+  if (liveColor) queueLiveColorPreview();
+  clearTimeout(settleTimer);
+  if (!counters.pointerInteractionActive) {
+    settleTimer = setTimeout(() => endInteractivePreview('fallback'), SETTLE_FALLBACK_MS);
+  }
+}
+
+/** After a change that is a step by itself. */
+export function renderEdit(): Promise<void> {
+  if (!liveParams()) return Promise.resolve();
+  counters.paramsRevision++;
+  cancelPreviewRefinePass();
+  counters.pendingPreviewPass = 'settle';
+  state.previewStale = true;
+  flushCurrentPhotoEdits();
+  return renderNow();
+}
+
+// One drag frame for each animation frame, and one in reserve: a pointer that moves as often as the screen
+// refreshes would otherwise wait for a refresh each time, once two of its moves have met in one.
+const DRAG_FRAMES = 2;
+let dragFramesLeft = DRAG_FRAMES;
+let awaitingAnimationFrame = false;
+
+export function queueLiveColorPreview() {
+  if (counters.liveColorQueued) return;
+  counters.liveColorQueued = true;
+  // Changes made by one event become one frame.
+  if (dragFramesLeft > 0) queueMicrotask(renderDragFrame);
+}
+
+function renderDragFrame() {
+  if (!counters.liveColorQueued) return;
+  counters.liveColorQueued = false;
+  dragFramesLeft--;
+  awaitAnimationFrame();
+  counters.pendingPreviewPass = 'drag';
+  void renderNow();
+}
+
+function awaitAnimationFrame() {
+  if (awaitingAnimationFrame || dragFramesLeft === DRAG_FRAMES) return;
+  awaitingAnimationFrame = true;
+  requestAnimationFrame(() => {
+    awaitingAnimationFrame = false;
+    dragFramesLeft++;
+    renderDragFrame();
+    awaitAnimationFrame();
+  });
+}
+
+/** The pointer took hold of a slider: nothing settles before it lets go. */
+export function beginPointerInteraction() {
+  counters.pointerInteractionActive = true;
+  clearTimeout(settleTimer);
+}
+
+export function endInteractivePreview(reason: PreviewSettleReason = 'fallback') {
+  if (reason !== 'pointer' && counters.pointerInteractionActive) return;
+  counters.pointerInteractionActive = false;
+  clearTimeout(settleTimer);
+  // One end is told in several ways, such as a release and then a change event.
+  if (counters.settleRequestedForRevision === counters.paramsRevision) return;
+  if (!counters.interactiveBurstActive) return;
+  counters.settleRequestedForRevision = counters.paramsRevision;
+  closeBurst();
+  counters.pendingSettleReason = reason;
+  commitPendingUndo();
+  flushCurrentPhotoEdits();
+  void settle();
+}
+
+async function settle() {
+  const epoch = counters.renderEpoch;
+  await syncRawKelvinDecode();
+  if (epoch === counters.renderEpoch) await renderNow();
+}
+
+/** Ends a continuous edit without its full frame: who calls this renders by himself. */
+export function clearPreviewScheduleTimers() {
+  clearTimeout(settleTimer);
+  counters.pointerInteractionActive = false;
+  counters.pendingSettleReason = null;
+  counters.refineGeneration++;
+  closeBurst();
+}
+
+function closeBurst() {
+  counters.interactiveBurstActive = false;
+  counters.liveColorQueued = false;
+  counters.pendingPreviewPass = 'settle';
+}
+
+/** A refined frame on its way must not come after something newer. */
+export function cancelPreviewRefinePass() {
+  counters.refineGeneration++;
+  if (counters.pendingPreviewPass === 'refine') counters.pendingPreviewPass = 'settle';
+}

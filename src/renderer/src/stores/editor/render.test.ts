@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest';
+import { photo, startEditor, type RenderCall } from '../../../../../tests/support/editor-store';
+
+const a = photo('a');
+const told = ({ request, params }: RenderCall) =>
+  [request?.previewPass, request?.settleReason, params.exposure].filter((part) => part !== undefined);
+
+async function withOpenPhoto(handlers?: Parameters<typeof startEditor>[0]) {
+  const started = await startEditor(handlers);
+  await started.open(a);
+  started.renders.length = 0;
+  return started;
+}
+
+test('small frames follow a quick hand, and one full frame its release', async () => {
+  const { editor, main, renders, pass, shown } = await withOpenPhoto();
+  main.renderMs = 12;
+  editor.beginPointerInteraction();
+  const seen = new Set<number>();
+  for (let move = 1; move <= 100; move++) {
+    editor.setParam('exposure', move / 100);
+    await pass(4);
+    seen.add(shown()!.exposure);
+  }
+  // 400 ms are 25 animation frames, and a frame was on the screen all the time.
+  expect(renders.length).toBeLessThanOrEqual(27);
+  expect(seen.size).toBeGreaterThanOrEqual(20);
+  await pass(1000);
+  expect(renders.some(({ request }) => request?.previewPass !== 'drag')).toBe(false);
+
+  editor.endInteractivePreview('pointer');
+  editor.endInteractivePreview('keyboard');
+  await pass(1000);
+  expect(renders.filter(({ request }) => request?.previewPass === 'settle').map(told)).toEqual([
+    ['settle', 'pointer', 1],
+  ]);
+  expect(shown()?.exposure).toBe(1);
+  expect(editor).toMatchObject({ status: 'ready', previewStale: false, lastPresentedPreviewPass: 'settle' });
+});
+
+test('a change shows with the first frame that can hold it', async () => {
+  const { editor, pass, shown } = await withOpenPhoto();
+  editor.setParam('exposure', 0.25);
+  await pass(8);
+  expect(shown()?.exposure).toBe(0.25);
+});
+
+test.each<[string, (editor: Awaited<ReturnType<typeof withOpenPhoto>>['editor']) => void, unknown[]]>([
+  ['no pointer and no end', (editor) => editor.setParam('sharpen', 0.2), [['settle', 'fallback', 0]]],
+  [
+    'a key',
+    (editor) => {
+      editor.setParam('sharpen', 0.2);
+      editor.endInteractivePreview('keyboard');
+      editor.endInteractivePreview('keyboard');
+    },
+    [['settle', 'keyboard', 0]],
+  ],
+  ['a reset', (editor) => void editor.patchParams({ sharpen: 0 }), [['settle', 0]]],
+])('what settles after %s is one full frame', async (_, change, expected) => {
+  const { editor, renders, pass } = await withOpenPhoto();
+  change(editor);
+  await pass(1000);
+  expect(renders.map(told)).toEqual(expected);
+});
+
+test('overtaken renders are no errors and leave nothing waiting', async () => {
+  const { editor, pass, shown } = await withOpenPhoto();
+  // The larger decode replaces the session under the render.
+  void editor.refreshPreviewResolution(2560);
+  await pass(95);
+  editor.setParam('exposure', 0.5);
+  editor.endInteractivePreview('keyboard');
+  await pass(1000);
+  expect(editor).toMatchObject({ status: 'ready', error: null, previewStale: false, previewLongEdge: 2560 });
+  expect(shown()?.exposure).toBe(0.5);
+});
+
+test('a refined frame gives way to the hand, and its failure keeps the picture', async () => {
+  const { editor, main, renders, opens, pass, shown } = await withOpenPhoto();
+  void editor.requestPreviewRefine(2560);
+  await pass(50);
+  editor.setParam('exposure', 0.5);
+  await pass(1000);
+  expect(opens.at(-1)?.longEdge).toBe(2560);
+  expect(renders.some(({ request }) => request?.previewPass === 'refine')).toBe(false);
+  expect(shown()?.exposure).toBe(0.5);
+
+  main.renderFails = ({ request }) => request?.previewPass === 'refine';
+  void editor.requestPreviewRefine(2560);
+  await pass(1000);
+  expect(renders.at(-1)?.request?.previewPass).toBe('refine');
+  expect(editor).toMatchObject({ status: 'ready', error: null });
+  expect(shown()?.exposure).toBe(0.5);
+});
+
+test('the picture on show is the one the request tells of', async () => {
+  const { editor, renders, pass } = await withOpenPhoto();
+  editor.geometry = { ...editor.geometry, rotation: 90, crop: { x: 0, y: 0, width: 0.5, height: 1 } };
+  void editor.renderNow();
+  await pass(100);
+  expect(renders.at(-1)?.request).toMatchObject({ displayGeometry: { rotation: 90, crop: null } });
+});

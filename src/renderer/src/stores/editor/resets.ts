@@ -1,0 +1,53 @@
+import { defaultGeometry } from '#shared/editor-types';
+import { identityManualDelta } from '#shared/layered-color-grade';
+import { failureText } from '../../lib/failure-text';
+import { clearAutoColorBase } from './ai-color';
+import { counters, sameNavigation } from './counters';
+import { loadDefaultParams } from './default-params';
+import { persistCurrentPhotoEditsNow } from './edit-cache';
+import { editedPhoto, liveParams } from './live-edit';
+import { renderEdit } from './render-schedule';
+import { state } from './state';
+import { commitImmediateUndo } from './undo';
+
+/** Every adjustment but the geometry. */
+export async function resetParams() {
+  await backToDefaults({ withGeometry: false });
+}
+
+export async function resetAllEdits() {
+  if (!editedPhoto()) {
+    console.warn('[editor] resetAllEdits: no photo open');
+    state.syncStatusMessage = '请先打开一张照片';
+    return;
+  }
+  try {
+    if (await backToDefaults({ withGeometry: true })) state.syncStatusMessage = '已重置全部修图效果';
+  } catch (failure) {
+    console.error('[editor] resetAllEdits failed:', failure);
+    state.syncStatusMessage = `重置失败：${failureText(failure, '未知错误')}`;
+  }
+}
+
+/** Answers whether it happened: not when another photo was opened first. */
+async function backToDefaults({ withGeometry }: { withGeometry: boolean }): Promise<boolean> {
+  const current = sameNavigation();
+  const defaults = await loadDefaultParams();
+  if (!current() || !liveParams()) return false;
+  const { geometry, cropCommitted, autoColorApplied } = state;
+  commitImmediateUndo(withGeometry ? { display: { geometry, cropCommitted } } : undefined);
+  state.params = defaults;
+  state.manualDelta = identityManualDelta();
+  state.aiAesthetic = null;
+  state.autoColorApplied = false;
+  counters.pendingAutoColorReplay = false;
+  if (withGeometry) {
+    state.geometry = defaultGeometry();
+    state.cropCommitted = false;
+    state.previewPaintEpoch++;
+  }
+  void persistCurrentPhotoEditsNow();
+  if (autoColorApplied) await clearAutoColorBase();
+  if (current()) await renderEdit();
+  return current();
+}

@@ -1,0 +1,22 @@
+import { defineStore } from 'pinia';
+import { loadingActions } from './loading';
+import { markActions } from './marks';
+import { missingActions } from './missing';
+import { selectionActions } from './selection';
+import { createLibraryState } from './state';
+
+export { mergePhotosByPath } from './merge';
+export { comparePhotosBySort, photoMarksWeight, type PhotoSortKey } from './sort';
+
+/** The open project's photos, and what the user does to them as a set. */
+export const useLibraryStore = defineStore('library', () => {
+  const state = createLibraryState();
+  const loading = loadingActions(state);
+  return {
+    ...state,
+    ...markActions(state),
+    ...selectionActions(state),
+    ...loading,
+    ...missingActions(state, loading.followLoad),
+  };
+});

@@ -1,0 +1,267 @@
+import type { LibraryPhoto, PhotoIdRemap } from '#shared/library-types';
+import { inNameOrder } from '#shared/photo-files';
+import { migrateLibraryPhotosToOpaqueIds, remapIdKeyedRecord, remapIdKeyedSet } from '#shared/photo-id';
+import { failureText } from '../../lib/failure-text';
+import { useWorkspaceStore } from '../workspace';
+import { asFound, asMissing, isInFolder, mergePhotosByPath } from './merge';
+import { persistExportedIds, persistMarks, type LibraryState } from './state';
+
+/** Whether the list still belongs to the project that an answer was asked for. */
+export type IsCurrent = () => boolean;
+
+export function loadingActions(state: LibraryState) {
+  const { folderPath, photos, status, error, isFolderRefreshing } = state;
+  let load = 0;
+
+  const followLoad = (): IsCurrent => {
+    const mine = load;
+    return () => mine === load;
+  };
+  const beginLoad = (): IsCurrent => {
+    load++;
+    isFolderRefreshing.value = false;
+    return followLoad();
+  };
+
+  function show(list: readonly LibraryPhoto[]) {
+    photos.value = inNameOrder(list);
+    status.value = 'ready';
+    dropLostSelection();
+  }
+
+  function dropLostSelection() {
+    if (!state.selectedPhoto.value) state.selectedPhotoId.value = null;
+  }
+
+  function fail(failure: unknown) {
+    status.value = 'error';
+    error.value = failureText(failure, '读取照片失败');
+  }
+
+  const sync = () => useWorkspaceStore().syncActiveProjectLibrary();
+  /** What a scan of the folder finds, without the photos that the user has taken out of the project. */
+  const notRemoved = (found: readonly LibraryPhoto[]) => {
+    const removed = new Set(useWorkspaceStore().activeProject?.removedPaths);
+    return found.filter(({ path }) => !removed.has(path));
+  };
+
+  /** Everything kept under a photo's old id moves to its new one. */
+  function applyPhotoIdRemapsToLocalState(remaps: readonly PhotoIdRemap[]) {
+    if (remaps.length === 0) return;
+    state.marks.value = remapIdKeyedRecord(state.marks.value, remaps);
+    persistMarks(state);
+    const exported = remapIdKeyedSet(state.exportedIds.value, remaps);
+    if (exported.join() !== state.exportedIds.value.join()) {
+      state.exportedIds.value = exported;
+      persistExportedIds(state);
+    }
+    const backup = state.cullingMarksBackup.value;
+    if (backup) state.cullingMarksBackup.value = remapIdKeyedRecord(backup, remaps);
+    state.batchSelectedIds.value = remapIdKeyedSet(state.batchSelectedIds.value, remaps);
+    const selected = remaps.find(({ from }) => from === state.selectedPhotoId.value);
+    if (selected) state.selectedPhotoId.value = selected.to;
+  }
+
+  function migrate(saved: readonly unknown[]) {
+    const migration = migrateLibraryPhotosToOpaqueIds(saved, () => crypto.randomUUID());
+    applyPhotoIdRemapsToLocalState(migration.remapped);
+    return migration;
+  }
+
+  /** Shows a stored list at once, without a word to the main process. */
+  function hydrateFromCache(folder: string, cached: readonly LibraryPhoto[]) {
+    beginLoad();
+    folderPath.value = folder;
+    error.value = null;
+    state.batchSelectedIds.value = [];
+    const migration = migrate(cached);
+    // Files that are really gone are found out when they are shown.
+    photos.value = inNameOrder(migration.photos.map((photo) => (photo.missing ? asFound(photo) : photo)));
+    status.value = photos.value.length > 0 ? 'ready' : 'scanning';
+    dropLostSelection();
+    if (migration.changed) void sync();
+    console.info(`[library] hydrateFromCache: ${photos.value.length} photo(s) in ${folder}`);
+  }
+
+  /** Runs a refresh of the open project; its answer counts only while that project is still shown. */
+  async function refresh(name: string, subject: string, run: (isCurrent: IsCurrent) => Promise<void>) {
+    const isCurrent = followLoad();
+    isFolderRefreshing.value = true;
+    try {
+      await run(isCurrent);
+    } catch (failure) {
+      if (!isCurrent()) return;
+      console.error(`[library] ${name} failed:`, subject, failure);
+      if (photos.value.length === 0) fail(failure);
+    } finally {
+      if (isCurrent()) isFolderRefreshing.value = false;
+    }
+  }
+
+  async function refreshFolderInBackground(folder: string) {
+    if (folderPath.value !== folder) return;
+    await refresh('refreshFolderInBackground', folder, async (isCurrent) => {
+      const scan = await api.library.scanFolder(folder);
+      if (!isCurrent()) return;
+      state.scanElapsedMs.value = scan.elapsedMs;
+      const outside = photos.value.filter(({ path }) => !isInFolder(path, folder));
+      show(mergePhotosByPath(mergePhotosByPath(photos.value, notRemoved(scan.photos)), outside));
+      void sync();
+      console.info(
+        `[library] refreshFolderInBackground: ${photos.value.length} photo(s) in ${folder} (${scan.elapsedMs}ms)`,
+      );
+    });
+  }
+
+  /** Looks again at exactly these paths: the folder around them holds photos that nobody chose. */
+  async function refreshSelectionInBackground(paths: readonly string[]) {
+    if (paths.length === 0) return;
+    await refresh('refreshSelectionInBackground', `${paths.length} path(s)`, async (isCurrent) => {
+      const found = byPath(await api.library.resolvePaths([...paths]));
+      if (!isCurrent()) return;
+      const known = byPath(photos.value);
+      show(
+        [...new Set(paths)].flatMap((path) => {
+          const [now, before] = [found.get(path), known.get(path)];
+          if (now) return asFound(now, before?.id);
+          return before ? asMissing(before) : [];
+        }),
+      );
+      void sync();
+      console.info(
+        `[library] refreshSelectionInBackground: ${photos.value.length} photo(s) (${countMissing()} missing)`,
+      );
+    });
+  }
+
+  const countMissing = () => photos.value.filter(({ missing }) => missing).length;
+
+  /** Scans the folder and looks again at every saved path: thorough, and slow on network drives. */
+  async function loadProjectPhotos(folder: string, saved: readonly LibraryPhoto[] | null) {
+    const isCurrent = beginLoad();
+    status.value = 'scanning';
+    error.value = null;
+    try {
+      const scan = await api.library.scanFolder(folder).catch((failure: unknown) => {
+        console.error(`[library] loadProjectPhotos: folder scan failed for ${folder}:`, failure);
+        return null;
+      });
+      if (!isCurrent()) return;
+      let list = notRemoved(scan?.photos ?? []);
+      if (saved?.length) {
+        const known = migrate(saved).photos;
+        const found = byPath(await api.library.resolvePaths(known.map(({ path }) => path)));
+        if (!isCurrent()) return;
+        const checked = known.map((photo) => {
+          const now = found.get(photo.path);
+          return now ? asFound(now, photo.id) : asMissing(photo);
+        });
+        list = mergePhotosByPath(checked, list);
+      }
+      if (scan) state.scanElapsedMs.value = scan.elapsedMs;
+      folderPath.value = folder;
+      state.batchSelectedIds.value = [];
+      show(list);
+      void sync();
+      console.info(
+        `[library] loadProjectPhotos: ${photos.value.length} photo(s) (${countMissing()} missing) in ${folder}`,
+      );
+    } catch (failure) {
+      if (!isCurrent()) return;
+      console.error(`[library] loadProjectPhotos failed for ${folder}:`, failure);
+      fail(failure);
+    }
+  }
+
+  /** For an import, which stores the new project itself. False when another list was loaded meanwhile. */
+  async function scanFolder(folder: string): Promise<boolean> {
+    const isCurrent = beginLoad();
+    status.value = 'scanning';
+    error.value = null;
+    try {
+      const scan = await api.library.scanFolder(folder);
+      if (!isCurrent()) return false;
+      folderPath.value = scan.folderPath;
+      photos.value = scan.photos;
+      state.scanElapsedMs.value = scan.elapsedMs;
+      status.value = 'ready';
+      dropLostSelection();
+      state.batchSelectedIds.value = [];
+      console.info(
+        `[library] scanFolder: ${scan.photos.length} photo(s) in ${scan.folderPath} (${scan.elapsedMs}ms)`,
+      );
+    } catch (failure) {
+      if (!isCurrent()) return false;
+      console.error(`[library] scanFolder failed for ${folder}:`, failure);
+      fail(failure);
+    }
+    return true;
+  }
+
+  async function openFolder() {
+    const folder = await api.library.openFolder();
+    if (folder) await scanFolder(folder);
+  }
+
+  /** Neither the photo on show nor the batch selection is touched. */
+  function addPhotos(added: readonly LibraryPhoto[]) {
+    if (added.length === 0) return;
+    useWorkspaceStore().rememberAddedPaths(added.map(({ path }) => path));
+    const merged = mergePhotosByPath(photos.value, added);
+    if (merged.length === photos.value.length) return;
+    photos.value = inNameOrder(merged);
+    status.value = 'ready';
+    void sync();
+  }
+
+  /** The photos may arrive when another project is open: they still go where the user put them. */
+  async function addWhenFound(find: () => Promise<LibraryPhoto[] | null>, name: string) {
+    const workspace = useWorkspaceStore();
+    const projectId = workspace.activeProjectId;
+    const isCurrent = followLoad();
+    error.value = null;
+    try {
+      const found = (await find()) ?? [];
+      if (isCurrent()) addPhotos(found);
+      else if (projectId && found.length > 0) {
+        await workspace.addPhotosToProject(
+          projectId,
+          found.map(({ path }) => path),
+        );
+      }
+    } catch (failure) {
+      console.error(`[library] ${name} failed:`, failure);
+      if (isCurrent()) fail(failure);
+    }
+  }
+
+  return {
+    followLoad,
+    applyPhotoIdRemapsToLocalState,
+    hydrateFromCache,
+    refreshFolderInBackground,
+    refreshSelectionInBackground,
+    loadProjectPhotos,
+    scanFolder,
+    openFolder,
+    addPhotos,
+    async openPhotos() {
+      await addWhenFound(async () => {
+        const chosen = await api.library.openPhotos();
+        if (chosen?.length) console.info(`[library] openPhotos: imported ${chosen.length} file(s)`);
+        return chosen;
+      }, 'openPhotos');
+    },
+    async addPathsFromDrop(paths: readonly string[]) {
+      if (paths.length === 0) return;
+      console.info(`[library] addPathsFromDrop: ${paths.length} path(s) dropped`);
+      await addWhenFound(async () => {
+        const found = await api.library.resolvePaths([...paths]);
+        console.info(`[library] addPathsFromDrop: resolved to ${found.length} photo(s)`);
+        return found;
+      }, 'addPathsFromDrop');
+    },
+  };
+}
+
+const byPath = (photos: readonly LibraryPhoto[]) => new Map(photos.map((photo) => [photo.path, photo]));

@@ -1,0 +1,40 @@
+import type { LibraryPhoto } from '#shared/library-types';
+
+/**
+ * Known paths take the incoming record under their old id, since marks and edits hang on it; new ones
+ * follow at the end.
+ */
+export function mergePhotosByPath(
+  existing: readonly LibraryPhoto[],
+  incoming: readonly LibraryPhoto[],
+): LibraryPhoto[] {
+  const byPath = new Map<string, LibraryPhoto>();
+  for (const photo of existing) if (photo.path) byPath.set(photo.path, photo);
+  for (const photo of incoming) {
+    if (!photo.path) continue;
+    const known = byPath.get(photo.path);
+    byPath.set(photo.path, known ? asFound(photo, known.id) : photo);
+  }
+  return [...byPath.values()];
+}
+
+/** The record of a file that is there, under the id that the list knows it by. */
+export function asFound(photo: LibraryPhoto, id = photo.id): LibraryPhoto {
+  const { path, name, ext, size, mtimeMs } = photo;
+  return { id, path, name, ext, size, mtimeMs };
+}
+
+export const asMissing = (photo: LibraryPhoto): LibraryPhoto => ({ ...asFound(photo), missing: true });
+
+/** Exactly the fields that a list is stored with. */
+export const snapshotPhotos = (photos: readonly LibraryPhoto[]): LibraryPhoto[] =>
+  photos.map((photo) => (photo.missing ? asMissing(photo) : asFound(photo)));
+
+/** The photo that shows when none is chosen. */
+export const firstPresent = (photos: readonly LibraryPhoto[]): LibraryPhoto | undefined =>
+  photos.find(({ missing }) => !missing) ?? photos[0];
+
+export function isInFolder(path: string, folder: string): boolean {
+  if (!path.startsWith(folder)) return false;
+  return path.length === folder.length || /[\\/]$/.test(folder) || /[\\/]/.test(path[folder.length]);
+}

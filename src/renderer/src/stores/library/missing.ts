@@ -1,0 +1,88 @@
+import type { LibraryPhoto } from '#shared/library-types';
+import { thumbnailUrl } from '../../lib/thumbnail-url';
+import { useWorkspaceStore } from '../workspace';
+import type { IsCurrent } from './loading';
+import { asFound, asMissing } from './merge';
+import type { LibraryState } from './state';
+
+/** An unplugged drive fails for all photos in sight together: they are checked together. */
+const GATHER_MS = 30;
+
+/** A second look at photos whose thumbnail or file failed. */
+export function missingActions(state: LibraryState, followLoad: () => IsCurrent) {
+  let gathering: { ids: Set<string>; checked: Promise<void> } | null = null;
+
+  function bustThumbnail(photoId: string) {
+    state.thumbBustById.value = { ...state.thumbBustById.value, [photoId]: Date.now() };
+  }
+
+  /** The file is there, but its content can't be shown; another version of it will be tried again. */
+  function isUnreadable(photo: LibraryPhoto): boolean {
+    return state.unreadableVersions.value.get(photo.id) === versionOf(photo);
+  }
+
+  function confirmMissing(photoId: string): Promise<void> {
+    const photo = state.photosById.value.get(photoId);
+    if (!photo || photo.missing || isUnreadable(photo)) return Promise.resolve();
+    if (!gathering) {
+      const ids = new Set<string>();
+      const isCurrent = followLoad();
+      const wait = new Promise((resolve) => setTimeout(resolve, GATHER_MS));
+      const checked = wait.then(() => {
+        gathering = null;
+        return isCurrent() ? check([...ids], isCurrent) : undefined;
+      });
+      gathering = { ids, checked };
+    }
+    gathering.ids.add(photoId);
+    return gathering.checked;
+  }
+
+  async function check(ids: string[], isCurrent: IsCurrent) {
+    const paths = ids.flatMap((id) => state.photosById.value.get(id)?.path ?? []);
+    const found = new Map<string, LibraryPhoto>();
+    try {
+      for (const photo of await api.library.resolvePaths(paths)) found.set(photo.path, photo);
+    } catch (failure) {
+      console.error('[library] confirmMissing resolve failed:', paths, failure);
+    }
+    if (!isCurrent()) return;
+
+    const checked = new Set(ids);
+    state.photos.value = state.photos.value.map((photo) => {
+      if (!checked.has(photo.id)) return photo;
+      const now = found.get(photo.path);
+      return now ? asFound(now, photo.id) : asMissing(photo);
+    });
+    // The main process serves only thumbnails of photos that the project's index holds.
+    await useWorkspaceStore().syncActiveProjectLibrary();
+    if (!isCurrent()) return;
+    const present = ids
+      .flatMap((id) => state.photosById.value.get(id) ?? [])
+      .filter((photo) => !photo.missing);
+    await Promise.all(present.map(showAgain));
+  }
+
+  async function showAgain(photo: LibraryPhoto) {
+    if (await canBeShown(photo.id)) return bustThumbnail(photo.id);
+    const versions = new Map(state.unreadableVersions.value);
+    state.unreadableVersions.value = versions.set(photo.id, versionOf(photo));
+  }
+
+  return {
+    bustThumbnail,
+    isUnreadable,
+    confirmMissing,
+    markMissing(photoId: string) {
+      void confirmMissing(photoId);
+    },
+  };
+}
+
+const versionOf = ({ path, size, mtimeMs }: LibraryPhoto) => `${size} ${mtimeMs} ${path}`;
+
+/** Only an answer of the main process says that a photo is unreadable; 503 means that it was too busy. */
+async function canBeShown(photoId: string): Promise<boolean> {
+  const answer = await fetch(thumbnailUrl(photoId)).catch(() => null);
+  return !answer || answer.ok || answer.status === 503;
+}

@@ -1,0 +1,89 @@
+import type { CloudAlbumSummary } from '#shared/cloud-link-types';
+import type { ProjectRecord } from '#shared/library-types';
+import { useAuthStore } from '../auth';
+import { useCloudLinkStore } from '../cloud-link';
+import {
+  cloudFields,
+  cloudProjectId,
+  isProjectVisibleForCloudUser,
+  reconcileCloudProjectsForUser,
+} from './cloud-records';
+import type { lifecycleActions } from './lifecycle';
+import { persistProjects } from './records';
+import type { WorkspaceState } from './state';
+
+export function cloudAlbumActions(
+  state: WorkspaceState,
+  { find, closeProject, setProjectSubPage }: ReturnType<typeof lifecycleActions>,
+  openProject: (id: string) => Promise<void>,
+) {
+  const { projects, activeProject } = state;
+
+  const signedInUser = (): number | null => {
+    const id = useAuthStore().user?.id;
+    return typeof id === 'number' ? id : null;
+  };
+  /** Two albums of one name have folders of their own. */
+  const downloadFolder = ({ albumName, albumId }: CloudAlbumSummary) =>
+    api.cloudLink.defaultDownloadDir(albumName, albumId);
+
+  function ensureCloudProject(album: CloudAlbumSummary, folder: string, userId: number): ProjectRecord {
+    const id = cloudProjectId(album.albumId);
+    const fields = cloudFields(album, folder, userId);
+    const known = find(id);
+    if (known) {
+      Object.assign(known, fields);
+      // What lies on this machine counts more than what the service reports.
+      if (!known.photos?.length) known.photoCount = album.photoCount ?? known.photoCount;
+    } else {
+      const lists = { photoCount: album.photoCount ?? 0, photos: [], coverPhotoIds: [], editedCount: 0 };
+      projects.value.push({ id, ...lists, createdAt: Date.now(), ...fields });
+    }
+    persistProjects(projects.value);
+    return find(id)!;
+  }
+
+  return {
+    ensureCloudProject,
+
+    setActiveCloudUser(userId: number | null) {
+      state.activeCloudUserId.value = userId;
+      const project = activeProject.value;
+      if (project && !isProjectVisibleForCloudUser(project, userId)) closeProject();
+    },
+
+    async syncCloudProjectsFromAlbums(): Promise<ProjectRecord[]> {
+      const userId = signedInUser();
+      if (userId === null) return [];
+      const cloudLink = useCloudLinkStore();
+      await cloudLink.loadAlbums('all');
+      if (cloudLink.albumsStatus !== 'ready' || signedInUser() !== userId) return [];
+      const albums = [...cloudLink.albums];
+      reconcileCloudProjectsForUser(projects.value, userId, new Set(albums.map(({ albumId }) => albumId)));
+      const synced = [];
+      for (const album of albums) {
+        const folder = await downloadFolder(album);
+        // The next account must not find its predecessor's albums among its own.
+        if (signedInUser() !== userId) break;
+        synced.push(ensureCloudProject(album, folder, userId));
+      }
+      persistProjects(projects.value);
+      return synced;
+    },
+
+    async openCloudAlbum(album: CloudAlbumSummary): Promise<void> {
+      const userId = signedInUser();
+      if (userId === null) return;
+      const folder = await downloadFolder(album);
+      const { id } = ensureCloudProject(album, folder, userId);
+      if (album.enableManualRetouch !== false) {
+        const cloudLink = useCloudLinkStore();
+        if (!(await cloudLink.bindAlbum(album, folder))) return;
+        await cloudLink.setEnabled(true);
+        void cloudLink.pollNow();
+      }
+      await openProject(id);
+      if (state.activeProjectId.value === id) setProjectSubPage('collab');
+    },
+  };
+}

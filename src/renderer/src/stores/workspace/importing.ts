@@ -1,0 +1,316 @@
+import { EMPTY_IMPORT_ERROR, EMPTY_IMPORT_MESSAGE } from '#shared/folder-picker-copy';
+import type { LibraryPhoto, ProjectRecord } from '#shared/library-types';
+import { failureText } from '../../lib/failure-text';
+import { nextFrame } from '../../lib/next-frame';
+import { classifyDropAgainstRoot } from '../../lib/project-drop';
+import { commonParentDir, projectNameFromPaths } from '../../lib/project-naming';
+import { useLibraryStore } from '../library';
+import { asFound, isInFolder, mergePhotosByPath } from '../library/merge';
+import { rememberAdded, type lifecycleActions } from './lifecycle';
+import type { openingActions } from './opening';
+import {
+  describeList,
+  newSelectionId,
+  persistProjectPhotoIndex,
+  persistProjects,
+  persistProjectsSoon,
+  projectIdForPath,
+  projectSourceMode,
+  storedPhotos,
+  uniquePaths,
+} from './records';
+import { EMPTY_IMPORT_DIALOG, type ImportState, type WorkspaceState } from './state';
+import { warmThumbnailUrls } from './warm-thumbnails';
+
+const START_PERCENT = 2;
+const GATHER_PERCENT = 8;
+/** The bar moves while a scan of unknown length runs, and stops short of the next step. */
+const PULSE = { everyMs: 180, step: 1.2, upTo: 52 };
+const FOUND_PERCENT = 58;
+const WARM_SPAN = 32;
+const OPENING_PERCENT = 94;
+
+const CANCELLED = '已取消导入';
+const NO_PHOTOS_DROPPED = '未识别到可导入的照片，支持 JPG/PNG/TIFF/HEIC 及 RAW（RW2/CR3/NEF/ARW 等）';
+const CLOSE_AFTER_CANCEL_MS = 400;
+const CLOSE_AFTER_EMPTY_MS = 1400;
+const CLOSE_AFTER_USELESS_DROP_MS = 1200;
+
+/** One import. A cancelled one stops at its next step, and can no longer reach the dialog of a later one. */
+interface ImportRun {
+  cancelled: boolean;
+}
+
+export function importActions(
+  state: WorkspaceState,
+  { find, beginEntering, syncActiveProjectLibrary }: ReturnType<typeof lifecycleActions>,
+  { enterProject }: ReturnType<typeof openingActions>,
+) {
+  const { importDialog, projects, activeProjectId } = state;
+  let current: ImportRun = { cancelled: false };
+
+  function beginImport(title = EMPTY_IMPORT_DIALOG.title, message = EMPTY_IMPORT_DIALOG.message) {
+    current = { cancelled: false };
+    importDialog.value = { open: true, title, message, percent: START_PERCENT, error: null };
+  }
+
+  function updateImport(changed: Partial<ImportState>) {
+    if (importDialog.value.open) Object.assign(importDialog.value, changed);
+  }
+
+  function endImport() {
+    importDialog.value = { ...EMPTY_IMPORT_DIALOG };
+  }
+
+  function cancelImport() {
+    if (!importDialog.value.open) return;
+    const run = current;
+    run.cancelled = true;
+    updateImport({ error: CANCELLED, message: CANCELLED });
+    setTimeout(() => {
+      if (run === current && importDialog.value.error === CANCELLED) endImport();
+    }, CLOSE_AFTER_CANCEL_MS);
+  }
+
+  /** What one import may do with the dialog. */
+  function follow(run: ImportRun) {
+    const isStopped = () => run.cancelled;
+    const show = (changed: Partial<ImportState>) => {
+      if (run === current && !run.cancelled) updateImport(changed);
+    };
+    return {
+      isStopped,
+      show,
+      async step(changed: Partial<ImportState>) {
+        show(changed);
+        await nextFrame();
+      },
+      raise(message: string) {
+        show({ message, percent: Math.max(importDialog.value.percent, GATHER_PERCENT) });
+      },
+      endWith(error: string, closeAfterMs: number) {
+        show({ error, message: EMPTY_IMPORT_MESSAGE, percent: 100 });
+        setTimeout(() => run === current && endImport(), closeAfterMs);
+      },
+      fail(failure: unknown) {
+        show({ message: '导入失败', error: failureText(failure, '导入失败') });
+      },
+      end() {
+        if (run === current) endImport();
+      },
+    };
+  }
+  type Progress = ReturnType<typeof follow>;
+
+  /** Joins the dialog that a drop has opened, or opens it. */
+  async function joinImport(message: string): Promise<Progress> {
+    const isOpen = importDialog.value.open && !current.cancelled;
+    if (!isOpen) beginImport();
+    const progress = follow(current);
+    if (isOpen) progress.raise(message);
+    await nextFrame();
+    return progress;
+  }
+
+  const usedNames = (exceptId?: string) =>
+    projects.value.filter(({ id, deletedAt }) => !deletedAt && id !== exceptId).map(({ name }) => name);
+
+  function addProject(
+    project: Pick<ProjectRecord, 'id' | 'name' | 'path' | 'sourceMode' | 'sources'>,
+  ): ProjectRecord {
+    const now = Date.now();
+    const counts = { photoCount: 0, editedCount: 0, createdAt: now, updatedAt: now, deletedAt: null };
+    projects.value.push({ ...project, ...counts });
+    return find(project.id)!;
+  }
+
+  async function createProjectFromPath(folder: string): Promise<void> {
+    if (!folder) return;
+    const progress = await joinImport('正在扫描文件夹…');
+    progress.raise('正在扫描文件夹…');
+    const pulse = setInterval(() => {
+      progress.show({ percent: Math.min(PULSE.upTo, importDialog.value.percent + PULSE.step) });
+    }, PULSE.everyMs);
+    try {
+      const scan = await api.library.scanFolder(folder).finally(() => clearInterval(pulse));
+      if (progress.isStopped()) return;
+      if (scan.photos.length === 0) {
+        console.info(`[workspace][import] error=E0 path=${folder}`);
+        return progress.endWith(EMPTY_IMPORT_ERROR, CLOSE_AFTER_EMPTY_MS);
+      }
+      const id = projectIdForPath(folder);
+      const known = find(id);
+      const photos = known ? keepKnown(scan.photos, folder, await storedPhotos(known)) : scan.photos;
+      const project =
+        known ??
+        addProject({
+          id,
+          name: projectNameFromPaths([folder], () => true, usedNames(id)),
+          path: folder,
+          sourceMode: 'folder',
+          sources: [folder],
+        });
+      project.sourceMode = 'folder';
+      project.sources = uniquePaths([...(project.sources ?? []), folder]);
+      project.removedPaths = undefined;
+      project.deletedAt = null;
+      project.updatedAt = Date.now();
+      console.info(`[workspace][import] mode=folder path=${folder} scanned=${scan.photos.length}`);
+      await openImported(project, photos, progress, !known);
+    } catch (error) {
+      console.error('[workspace] createProjectFromPath failed:', folder, error);
+      progress.fail(error);
+    }
+  }
+
+  async function createProjectFromFiles(given: readonly string[]): Promise<void> {
+    const paths = uniquePaths(given);
+    if (paths.length === 0) return;
+    const progress = await joinImport('正在解析选择的照片…');
+    try {
+      const photos = await api.library.resolvePaths(paths);
+      if (progress.isStopped()) return;
+      if (photos.length === 0) {
+        console.info(`[workspace][import] error=E1 paths=${paths.length}`);
+        return progress.endWith(EMPTY_IMPORT_ERROR, CLOSE_AFTER_EMPTY_MS);
+      }
+      const project = addProject({
+        id: newSelectionId(),
+        name: projectNameFromPaths(paths, () => false, usedNames()),
+        path: commonParentDir(photos.map(({ path }) => path)) || paths[0],
+        sourceMode: 'selection',
+        sources: paths,
+      });
+      await openImported(project, photos, progress, true);
+      console.info(
+        `[workspace][import] mode=selection paths=${paths.length} resolved=${photos.length} project=${project.id} name=${project.name}`,
+      );
+    } catch (error) {
+      console.error('[workspace] createProjectFromFiles failed:', paths, error);
+      progress.fail(error);
+    }
+  }
+
+  /** Until here, the list on show has not been touched: another project may be open by now. */
+  async function openImported(
+    project: ProjectRecord,
+    photos: readonly LibraryPhoto[],
+    progress: Progress,
+    isNew: boolean,
+  ) {
+    const isWanted = beginEntering();
+    describeList(project, photos, useLibraryStore().exportedIds);
+    await progress.step({
+      message: `已找到 ${photos.length} 张，正在预加载缩略图…`,
+      percent: FOUND_PERCENT,
+    });
+    // First, so that the main process serves the thumbnails.
+    await persistProjectPhotoIndex(project.id, photos);
+    await warmThumbnailUrls(
+      photos.filter(({ missing }) => !missing).map(({ id }) => id),
+      (done, total) =>
+        progress.show({
+          percent: FOUND_PERCENT + Math.round((WARM_SPAN * done) / Math.max(1, total)),
+          message: `正在预加载缩略图 ${done}/${total}…`,
+        }),
+      progress.isStopped,
+    );
+    if (!progress.isStopped()) {
+      await progress.step({ message: '正在打开项目…', percent: OPENING_PERCENT });
+    }
+    if (progress.isStopped()) {
+      if (isNew) projects.value = projects.value.filter(({ id }) => id !== project.id);
+      return;
+    }
+    if (isWanted()) await enterProject(project.id, photos, isWanted);
+    await progress.step({ message: '导入完成', percent: 100 });
+    persistProjectsSoon(() => projects.value);
+    progress.end();
+  }
+
+  async function createProjectFromDrop(paths: readonly string[]): Promise<void> {
+    if (paths.length === 0) return;
+    beginImport('导入图片', '正在解析拖入的文件…');
+    const progress = follow(current);
+    await nextFrame();
+    try {
+      const root = await api.library.projectRootFromDrop([...paths]);
+      if (progress.isStopped()) return;
+      const kind = classifyDropAgainstRoot(paths, root);
+      if (kind === 'empty') {
+        console.info(`[workspace][import] error=E1 paths=${paths.length}`);
+        return progress.endWith(NO_PHOTOS_DROPPED, CLOSE_AFTER_USELESS_DROP_MS);
+      }
+      if (kind === 'folder') await createProjectFromPath(root!);
+      else await createProjectFromFiles(paths);
+    } catch (error) {
+      console.error('[workspace] createProjectFromDrop failed:', error);
+      progress.fail(error);
+    }
+  }
+
+  /** Answers how many photos the project gained. Rejects with a text for the user. */
+  async function addPhotosToProject(id: string, given: readonly string[]): Promise<number> {
+    const project = find(id);
+    if (!project) throw new Error('项目不存在');
+    if (project.deletedAt) throw new Error('该项目在回收站，请先还原后再导入');
+    const paths = uniquePaths(given);
+    if (paths.length === 0) return 0;
+    const library = useLibraryStore();
+    let added: number;
+    if (activeProjectId.value === id) {
+      const before = library.photos.length;
+      await library.addPathsFromDrop(paths);
+      added = Math.max(0, library.photos.length - before);
+    } else {
+      const found = await api.library.resolvePaths(paths);
+      if (found.length === 0) return 0;
+      const known = await storedPhotos(project);
+      const photos = mergePhotosByPath(known, found);
+      added = photos.length - known.length;
+      const { editedCount } = project;
+      describeList(project, photos, library.exportedIds);
+      project.editedCount = editedCount;
+      rememberAdded(
+        project,
+        found.map(({ path }) => path),
+      );
+      void persistProjectPhotoIndex(id, photos);
+    }
+    if (projectSourceMode(project) === 'folder') {
+      project.sources = uniquePaths([...(project.sources ?? []), ...paths]);
+    }
+    project.updatedAt = Date.now();
+    if (activeProjectId.value === id) void syncActiveProjectLibrary();
+    else persistProjects(projects.value);
+    console.info(`[workspace][import] addPhotosToProject project=${id} paths=${paths.length} added=${added}`);
+    return added;
+  }
+
+  return {
+    beginImport,
+    updateImport,
+    endImport,
+    cancelImport,
+    isImportCancelled: () => current.cancelled,
+    createProjectFromPath,
+    createProjectFromFiles,
+    createProjectFromDrop,
+    addPhotosToProject,
+    async createProjectFromFolder() {
+      const folder = await api.library.openFolder();
+      if (folder) await createProjectFromPath(folder);
+    },
+    async createProjectFromOpenPhotos() {
+      const photos = await api.library.openPhotos();
+      if (photos) await createProjectFromFiles(photos.map(({ path }) => path));
+    },
+  };
+}
+
+/** Marks and edits hang on the ids; photos added from elsewhere stay in the project. */
+function keepKnown(scanned: readonly LibraryPhoto[], folder: string, known: readonly LibraryPhoto[]) {
+  const ids = new Map(known.map(({ path, id }) => [path, id]));
+  const outside = known.filter(({ path }) => !isInFolder(path, folder));
+  return [...scanned.map((photo) => asFound(photo, ids.get(photo.path))), ...outside];
+}

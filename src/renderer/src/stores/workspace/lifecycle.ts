@@ -1,0 +1,139 @@
+import type { ProjectRecord } from '#shared/library-types';
+import { useCloudLinkStore } from '../cloud-link';
+import { useEditorStore } from '../editor';
+import { useLibraryStore } from '../library';
+import {
+  describeList,
+  persistProjectPhotoIndex,
+  persistProjects,
+  projectSourceMode,
+  uniquePaths,
+} from './records';
+import type { ProjectSubPage, WorkspaceState } from './state';
+
+/** Nothing here touches a photo file: records are forgotten, never pictures. */
+export function lifecycleActions(state: WorkspaceState) {
+  const { projects, activeProjectId, view, activeProject } = state;
+  let entrance = 0;
+
+  const find = (id: string) => projects.value.find((project) => project.id === id);
+  const persist = () => persistProjects(projects.value);
+
+  /** The user may have gone elsewhere while a project was being prepared. */
+  function beginEntering(): () => boolean {
+    const mine = ++entrance;
+    return () => mine === entrance;
+  }
+
+  function closeProject() {
+    beginEntering();
+    activeProjectId.value = null;
+    view.value = 'home';
+  }
+
+  function change(id: string, apply: (project: ProjectRecord) => void) {
+    const project = find(id);
+    if (!project) return;
+    apply(project);
+    persist();
+  }
+
+  /**
+   * Stores the library's list with the open project, so that nothing added to it is lost. Settles when the
+   * main process holds the list.
+   */
+  async function syncActiveProjectLibrary(): Promise<void> {
+    const project = activeProject.value;
+    if (!project) return;
+    const { photos, exportedIds } = useLibraryStore();
+    describeList(project, photos, exportedIds);
+    project.updatedAt = Date.now();
+    persist();
+    await persistProjectPhotoIndex(project.id, photos);
+  }
+
+  return {
+    find,
+    beginEntering,
+    closeProject,
+    syncActiveProjectLibrary,
+
+    renameProject(id: string, name: string) {
+      if (name.trim()) change(id, (project) => (project.name = name.trim()));
+    },
+    moveProjectToTrash(id: string) {
+      change(id, (project) => (project.deletedAt = project.updatedAt = Date.now()));
+      if (activeProjectId.value === id) closeProject();
+    },
+    restoreProjectFromTrash(id: string) {
+      change(id, (project) => {
+        project.deletedAt = null;
+        project.updatedAt = Date.now();
+      });
+    },
+    permanentlyDeleteProject(id: string) {
+      projects.value = projects.value.filter((project) => project.id !== id);
+      if (activeProjectId.value === id) closeProject();
+      persist();
+    },
+    /** Also the albums of other accounts, which the trash does not show. */
+    emptyTrash() {
+      projects.value = projects.value.filter(({ deletedAt }) => !deletedAt);
+      persist();
+    },
+    clearAllProjectMetadata() {
+      projects.value = [];
+      state.projectSubPage.value = 'retouch';
+      closeProject();
+      persist();
+    },
+
+    /** "creative" is the retouch page's name in older states. */
+    setProjectSubPage(page: ProjectSubPage | 'creative') {
+      const needsCloud = page === 'settings' || page === 'collab' || page === 'delivery';
+      const isMissing = page === 'creative' || (needsCloud && activeProject.value?.kind !== 'cloud');
+      state.projectSubPage.value = isMissing ? 'retouch' : page;
+    },
+
+    requestBatchExportUpload(photoIds: readonly string[]) {
+      const ids = uniquePaths(photoIds);
+      if (ids.length === 0) return { ok: false, count: 0, message: '没有已修待回传的照片' };
+      useLibraryStore().setBatchSelectedIds(ids);
+      useCloudLinkStore().setExportAndUpload(true);
+      state.projectSubPage.value = 'library';
+      state.batchExportUploadNonce.value++;
+      return { ok: true, count: ids.length, message: `已选中 ${ids.length} 张待回传` };
+    },
+
+    async backToHome() {
+      await useEditorStore().prepareLeaveProject();
+      void syncActiveProjectLibrary();
+      closeProject();
+    },
+
+    /** What the user adds by hand belongs to the project, also if it was taken out before. */
+    rememberAddedPaths(paths: readonly string[]) {
+      if (activeProject.value) rememberAdded(activeProject.value, paths);
+    },
+    /** The next scan of the folder must not bring the photo back. */
+    rememberRemovedPath(path: string) {
+      const project = activeProject.value;
+      if (!project) return;
+      project.sources = project.sources?.filter((source) => source !== path);
+      if (projectSourceMode(project) === 'folder') {
+        project.removedPaths = uniquePaths([...(project.removedPaths ?? []), path]);
+      }
+    },
+  };
+}
+
+export function rememberAdded(project: ProjectRecord, paths: readonly string[]) {
+  if (project.removedPaths?.length) {
+    const added = new Set(paths);
+    project.removedPaths = project.removedPaths.filter((path) => !added.has(path));
+  }
+  // A selection without sources is followed by its list.
+  if (projectSourceMode(project) === 'selection' && project.sources?.length) {
+    project.sources = uniquePaths([...project.sources, ...paths]);
+  }
+}

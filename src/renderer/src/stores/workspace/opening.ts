@@ -1,0 +1,183 @@
+import type { LibraryPhoto, ProjectRecord } from '#shared/library-types';
+import { isPhotoFile } from '#shared/photo-files';
+import { pathBasename } from '../../lib/project-naming';
+import { useLibraryStore } from '../library';
+import { asFound, asMissing, firstPresent, isInFolder, mergePhotosByPath } from '../library/merge';
+import type { lifecycleActions } from './lifecycle';
+import {
+  describeList,
+  persistProjectPhotoIndex,
+  persistProjects,
+  persistProjectsSoon,
+  projectSourceMode,
+  storedPhotos,
+} from './records';
+import type { WorkspaceState } from './state';
+
+/** A project opens with what is known of it; the disk is asked afterwards. */
+export function openingActions(
+  state: WorkspaceState,
+  { find, beginEntering, backToHome }: ReturnType<typeof lifecycleActions>,
+) {
+  const { projects, activeProjectId } = state;
+
+  /** False when the user has gone elsewhere meanwhile. */
+  async function enterProject(
+    id: string,
+    photos: readonly LibraryPhoto[],
+    isWanted: () => boolean,
+  ): Promise<boolean> {
+    const library = useLibraryStore();
+    // Before the list changes: whatever is synced from now on belongs to this project.
+    activeProjectId.value = id;
+    library.hydrateFromCache(find(id)!.path, photos);
+    // Thumbnails are served once the main process holds the list.
+    if (library.photos.length > 0) await persistProjectPhotoIndex(id, library.photos);
+    if (!isWanted()) return false;
+    selectSomePhoto();
+    state.projectSubPage.value = 'retouch';
+    state.view.value = 'project';
+    return true;
+  }
+
+  function selectSomePhoto() {
+    const library = useLibraryStore();
+    if (!library.selectedPhoto) library.selectPhoto(firstPresent(library.photos)?.id ?? null);
+  }
+
+  async function openProject(id: string): Promise<void> {
+    if (activeProjectId.value && activeProjectId.value !== id) await backToHome();
+    const project = find(id);
+    if (!project || project.deletedAt) return;
+    const isWanted = beginEntering();
+    const photos = await storedPhotos(project);
+    if (!isWanted() || !(await enterProject(id, photos, isWanted))) return;
+    project.updatedAt = Date.now();
+    persistProjectsSoon(() => projects.value);
+    void syncOpenProjectLibrary(id);
+  }
+
+  /** Brings the open project's list in step with the disk. */
+  async function syncOpenProjectLibrary(id: string): Promise<void> {
+    const project = find(id);
+    const isOpen = () => activeProjectId.value === id;
+    if (!project || !isOpen()) return;
+    const library = useLibraryStore();
+    const mode = projectSourceMode(project);
+    try {
+      if (mode === 'folder') await library.refreshFolderInBackground(project.path);
+      else await library.refreshSelectionInBackground(await sourcesOf(project));
+      if (!isOpen()) return;
+      selectSomePhoto();
+      const missing = library.photos.filter((photo) => photo.missing).length;
+      console.info(
+        `[workspace][refresh] mode=${mode} project=${id} kept=${library.photos.length} missing=${missing}`,
+      );
+    } catch (error) {
+      console.error('[workspace] syncOpenProjectLibrary failed:', project.path, error);
+    }
+  }
+
+  async function sourcesOf(project: ProjectRecord): Promise<string[]> {
+    if (project.sources?.length) return [...project.sources];
+    return (await storedPhotos(project)).map(({ path }) => path);
+  }
+
+  /** Never touches the library's list: the editor is bound to it. The caller writes the projects. */
+  async function refreshProjectIndex(project: ProjectRecord): Promise<void> {
+    const mode = projectSourceMode(project);
+    const known = await storedPhotos(project);
+    const photos =
+      mode === 'selection' ? await checkSelection(project, known) : await rescanFolder(project, known);
+    describeList(project, photos, useLibraryStore().exportedIds);
+    project.sourceMode = mode;
+    if (mode === 'folder' && !project.sources?.length) project.sources = [project.path];
+    await persistProjectPhotoIndex(project.id, photos);
+  }
+
+  async function checkSelection(project: ProjectRecord, known: readonly LibraryPhoto[]) {
+    const sources = await sourcesOf(project);
+    const found = byPath(await api.library.resolvePaths(sources));
+    const before = byPath(known);
+    const photos = sources.flatMap((path) => {
+      const [now, old] = [found.get(path), before.get(path)];
+      if (now) return asFound(now, old?.id);
+      if (old) return asMissing(old);
+      return isPhotoFile(path) ? missingSource(path) : [];
+    });
+    const missing = photos.filter((photo) => photo.missing).length;
+    console.info(
+      `[workspace][refresh] mode=selection project=${project.id} kept=${photos.length} missing=${missing}`,
+    );
+    return photos;
+  }
+
+  async function rescanFolder(project: ProjectRecord, known: readonly LibraryPhoto[]) {
+    const removed = new Set(project.removedPaths);
+    const isOutside = (path: string) => !isInFolder(path, project.path);
+    const scan = await api.library.scanFolder(project.path);
+    const outsideSources = (project.sources ?? []).filter(isOutside);
+    const outside = outsideSources.length > 0 ? await api.library.resolvePaths(outsideSources) : [];
+    const found = [...scan.photos, ...known.filter(({ path }) => isOutside(path)), ...outside];
+    const photos = mergePhotosByPath(
+      known,
+      found.filter(({ path }) => !removed.has(path)),
+    );
+    const external = photos.filter(({ path }) => isOutside(path)).length;
+    console.info(
+      `[workspace][refresh] mode=folder project=${project.id} scanned=${scan.photos.length} merged=${photos.length} external=${external}`,
+    );
+    return photos;
+  }
+
+  async function refreshAll(chosen: readonly ProjectRecord[], name: string) {
+    for (const project of chosen) {
+      try {
+        await refreshProjectIndex(project);
+      } catch (error) {
+        console.error(`[workspace] ${name} failed:`, project.path, error);
+      }
+    }
+    persistProjects(projects.value);
+  }
+
+  return {
+    enterProject,
+    openProject,
+    syncOpenProjectLibrary,
+    refreshProjectIndex,
+    refreshProjects: () => refreshAll([...projects.value], 'refreshProjects'),
+    /** Records of earlier versions, and albums whose first photos have arrived since. */
+    async refreshProjectCovers() {
+      const coverless = projects.value.filter(({ coverPhotoIds }) => !coverPhotoIds?.length);
+      if (coverless.length > 0) await refreshAll(coverless, 'refreshProjectCovers');
+    },
+    /** After a start the main process serves no thumbnails until it has seen the projects' indexes. */
+    async hydrateHomeThumbRegistry() {
+      for (const { id, deletedAt, coverPhotoIds, photos = [] } of [...projects.value]) {
+        if (deletedAt || (!coverPhotoIds?.length && photos.length === 0)) continue;
+        try {
+          const index = await api.library.readPhotoIndex(id);
+          if (!index?.length && photos.length > 0) await api.library.writePhotoIndex(id, photos);
+        } catch (error) {
+          console.error('[workspace] hydrateHomeThumbRegistry failed:', id, error);
+        }
+      }
+    },
+  };
+}
+
+const byPath = (photos: readonly LibraryPhoto[]) => new Map(photos.map((photo) => [photo.path, photo]));
+
+/** Stands for a chosen photo that was never seen, so that the user learns of it. */
+function missingSource(path: string): LibraryPhoto {
+  return {
+    id: `missing:${path}`,
+    path,
+    name: pathBasename(path) || path,
+    ext: '',
+    size: 0,
+    mtimeMs: 0,
+    missing: true,
+  };
+}
