@@ -37,6 +37,9 @@ export function processColorGradeBundle(
   options?: ColorGradeBundleOptions,
 ): Promise<Float32Array>;
 
+/** 8- or 16-bit samples as floats from 0 to 1. They are read in place. */
+export function floatsFromSamples(samples: Uint8Array | Uint16Array): Promise<Float32Array>;
+
 /** The main picture of a HEIF file as an uncompressed TIFF, upright and with its colour profile. */
 export function readHeif(path: string): Promise<Buffer>;
 

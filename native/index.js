@@ -10,6 +10,7 @@ export const {
   hasLibRaw,
   hasLensfun,
   lensfunDetail,
+  floatsFromSamples,
   readHeif,
   readRawPreview,
   developRaw,

@@ -1,7 +1,7 @@
 import { open } from 'node:fs/promises';
 import sharp, { type Sharp } from 'sharp';
 import type { PixelRect } from '#shared/preview-inspect-tiles';
-import { readHeif } from '#pellux-native';
+import { floatsFromSamples, readHeif } from '#pellux-native';
 
 // The codec library remembers pictures by path, and would answer the old one for a file that has changed.
 sharp.cache(false);
@@ -83,9 +83,8 @@ export async function readPixels(
   }
 
   const { data, info } = read;
-  const values = deep ? new Uint16Array(data.buffer, data.byteOffset, data.length / 2) : data;
-  const rgb = new Float32Array(values.length);
-  const white = deep ? 65535 : 255;
-  for (let i = 0; i < rgb.length; i++) rgb[i] = values[i]! / white;
+  const rgb = await floatsFromSamples(
+    deep ? new Uint16Array(data.buffer, data.byteOffset, data.length / 2) : data,
+  );
   return { width: info.width, height: info.height, rgb };
 }
