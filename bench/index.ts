@@ -1,8 +1,9 @@
+import { library } from './library';
 import { liveLoop } from './live-loop';
 import { session } from './session';
 import { printTable, type Benchmark } from './measure';
 
-const benchmarks: Benchmark[] = [liveLoop, session];
+const benchmarks: Benchmark[] = [liveLoop, session, library];
 
 /** Runs those whose name contains one of the given words, or all. */
 export async function run(words: string[]) {

@@ -31,6 +31,20 @@ const main = build({
   },
 });
 
+/** Runs beside the application, in a process of its own. */
+const albumService = build({
+  ...common,
+  build: {
+    outDir: 'out/album-service',
+    emptyOutDir: true,
+    target: 'node20',
+    ssr: join(root, 'src/album-service/index.ts'),
+    minify: false,
+    sourcemap: true,
+    rollupOptions: { output: { format: 'es', entryFileNames: 'index.js' } },
+  },
+});
+
 const preload = build({
   ...common,
   build: {
@@ -52,4 +66,4 @@ const page = build({
   logLevel: 'warn',
 });
 
-await Promise.all([main, preload, page]);
+await Promise.all([main, albumService, preload, page]);

@@ -7,19 +7,24 @@ import { openDesktopShell } from '#shell/index';
 import { version } from '../../package.json';
 import { appHandlers } from './app-handlers';
 import { serveAssets } from './asset-scheme';
+import { authHandlers } from './auth/handlers';
+import { createHeldSession } from './auth/held-session';
 import { cloudLinkHandlers } from './cloud-link/handlers';
 import { warmUpDecodeChild } from './editor/decode-preview-process-host';
 import { editorHandlers } from './editor/handlers';
 import { applyPhotoSwitchMainCachePolicy } from './editor/photo-switch-machine-policy';
 import { libraryHandlers } from './library/handlers';
+import { warmUpLibraryProcesses } from './library/library-processes';
 import { PhotoThumbRegistry } from './library/photo-thumb-registry';
 import { serveThumbnails } from './library/thumb-protocol';
 import { machineHandlers } from './machine-handlers';
+import { openAlbumService } from './net/open-album-service';
 import {
   resolveApplicationResources,
   resolvePackagedPreload,
   resolvePackagedRenderer,
 } from './packaged-out-path';
+import { secretText } from './secret-text';
 
 const moduleFolder = dirname(fileURLToPath(import.meta.url));
 const resources = resolveApplicationResources(moduleFolder);
@@ -32,11 +37,15 @@ const thumbRegistry = new PhotoThumbRegistry();
 const thumbFolder = join(shell.folders.cache, 'thumbnails');
 
 const bridge = createBridgeRegistry();
+const { service, hosts } = openAlbumService(shell, moduleFolder);
+const session = createHeldSession(service, bridge.push);
+
 bridge.serve(appHandlers({ shell, version }));
 bridge.serve(machineHandlers({ shell }));
 bridge.serve(libraryHandlers(shell, thumbRegistry));
 bridge.serve(editorHandlers(shell.folders, thumbFolder));
-bridge.serve(cloudLinkHandlers({ folders: shell.folders }));
+bridge.serve(authHandlers({ service, session, hosts, shell }));
+bridge.serve(cloudLinkHandlers({ service, session, shell }));
 
 shell.serveScheme('pellux-asset', serveAssets(resources));
 shell.serveScheme('pellux-thumb', serveThumbnails(thumbRegistry, thumbFolder));
@@ -49,10 +58,10 @@ const window = await shell.openWindow({
   storage: {
     file: join(shell.folders.data, 'page-storage.json'),
     secretKeys: ['orvane.auth.v1'],
-    encrypt: (value) => value,
-    decrypt: (stored) => stored,
+    ...secretText(await shell.secretKey()),
   },
   settings: { served: bridge.served() },
 });
 serveConnection(bridge, window.connection);
 warmUpDecodeChild();
+warmUpLibraryProcesses();

@@ -27,6 +27,13 @@ export const resolvePackagedRenderer = (moduleFolder: string) =>
 export const resolvePackagedMainSibling = (moduleFolder: string, fileName: string) =>
   fromMainFolder(moduleFolder, 0, fileName);
 
+/** A program of its own, which plain Node runs. */
+export const resolvePackagedAlbumService = (moduleFolder: string) =>
+  unpackedPath(fromMainFolder(moduleFolder, 1, 'album-service', 'index.js'));
+
+/** Whether the application runs from an installed package. */
+export const isPackaged = (moduleFolder: string) => splitPath(moduleFolder).names.includes(ARCHIVE);
+
 /** The application's `resources`: models, looks, the vision runtime. */
 export const resolveApplicationResources = (moduleFolder: string) =>
   unpackedPath(fromMainFolder(moduleFolder, 2, 'resources'));

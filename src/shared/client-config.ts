@@ -1,3 +1,5 @@
+import { PRODUCT_SETTINGS } from './product-settings';
+
 export const HOME_RECOMMEND_THEMES = ['teal', 'cyan', 'blue', 'amber', 'violet', 'gray'] as const;
 export type HomeRecommendTheme = (typeof HOME_RECOMMEND_THEMES)[number];
 
@@ -48,13 +50,12 @@ export interface ClientConfigCache {
   source: 'remote';
 }
 
-/** The product's website, a setting. */
-const WEBSITE_URL = 'https://orvane.example';
+const { websiteUrl } = PRODUCT_SETTINGS;
 
 /** In force until the service or a fresh cache has answered. */
 export const DEFAULT_CLIENT_CONFIG: ClientConfig = {
-  agreementUrl: `${WEBSITE_URL}/orvane-user-usage-agreement.html`,
-  privacyUrl: `${WEBSITE_URL}/orvane-privacy-policy.html`,
+  agreementUrl: `${websiteUrl}/orvane-user-usage-agreement.html`,
+  privacyUrl: `${websiteUrl}/orvane-privacy-policy.html`,
   supportTitle: '人工客服',
   supportDescription: '请使用企业微信扫一扫下方二维码联系客服',
   supportWorkHours: '工作时间请以企业微信客服回复为准',

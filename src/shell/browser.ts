@@ -78,6 +78,7 @@ function isProgram(path: string): boolean {
 export async function startBrowser(
   address: string,
   size: { width: number; height: number },
+  moreArguments: readonly string[] = [],
 ): Promise<Browser> {
   const program = findBrowser();
   if (!hasDisplay()) throw new Error('没有图形桌面，无法打开窗口。');
@@ -85,7 +86,7 @@ export async function startBrowser(
   const profile = await mkdtemp(join(tmpdir(), `${profilePrefix}${process.pid}-`));
   await mkdir(join(profile, 'Default'));
   await writeFile(join(profile, 'Default', 'Preferences'), JSON.stringify(preferences));
-  const child = spawn(program, browserArguments(address, profile, size), {
+  const child = spawn(program, [...browserArguments(address, profile, size), ...moreArguments], {
     // The debugging pipe is the browser's descriptors 3 and 4.
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     // Ctrl+C in the terminal must reach only the application, which closes the window in good order.
@@ -127,6 +128,8 @@ function browserArguments(
   return [
     `--app=${address}`,
     '--remote-debugging-pipe',
+    // What the page stores then stays in the browser's memory: the session may not lie readable on the disk.
+    '--incognito',
     `--user-data-dir=${profile}`,
     `--window-size=${width},${height}`,
     '--lang=zh-CN',

@@ -7,6 +7,8 @@ import type { DesktopShell, GraphicsDevice, ShellOptions } from './port';
 import { createSchemes } from './schemes';
 import { becomeOnlyInstance } from './single-instance';
 import { desktopOfTest, isDrivenByTest, letTestDrive } from './test-driver';
+import { readSecretKey } from './secret-key';
+import { openVisit, type OpenVisit } from './visit-page';
 import { openBrowserWindow, type BrowserWindow } from './window';
 
 /** The time for all work that was registered for the end of the process. */
@@ -17,6 +19,7 @@ export async function openDesktopShell({ name, title }: ShellOptions): Promise<D
   const desktop: Desktop = isDrivenByTest ? desktopOfTest() : systemDesktop();
   const schemes = createSchemes();
   const exitWork: (() => void | Promise<void>)[] = [];
+  const visits = new Set<OpenVisit>();
   let window: BrowserWindow | null = null;
   let ending: Promise<never> | null = null;
 
@@ -40,6 +43,7 @@ export async function openDesktopShell({ name, title }: ShellOptions): Promise<D
   /** Every road out of the application. */
   function end({ restart = false, status = 0 } = {}): Promise<never> {
     ending ??= (async () => {
+      for (const visit of visits) visit.close();
       await window?.close();
       await withinTime(runExitWork(), exitTimeoutMs, 'work at the end takes too long');
       instance?.close();
@@ -92,6 +96,12 @@ export async function openDesktopShell({ name, title }: ShellOptions): Promise<D
       );
       return gpu.devices.map(({ vendorId }, index) => ({ vendorId, active: index === 0 }));
     },
+    async visitPage(options) {
+      const visit = await openVisit(options, openOutside);
+      visits.add(visit);
+      return visit.ended.finally(() => visits.delete(visit));
+    },
+    secretKey: () => readSecretKey(name, join(folders.data, 'secret-key')),
     onExit(work) {
       exitWork.push(work);
     },

@@ -9,6 +9,13 @@ export interface DesktopShell {
   serveScheme(scheme: string, answer: SchemeHandler): void;
   /** When it can't open, the user is told why and the process ends. */
   openWindow(options: WindowOptions): Promise<ShellWindow>;
+  /**
+   * Shows an outside page in a window of its own, apart from the application's page. True when it came to
+   * `finishedAddress`, false when the user closed the window before.
+   */
+  visitPage(visit: PageVisit): Promise<boolean>;
+  /** A key of this application alone, for what must not lie readable on the disk. */
+  secretKey(): Promise<Buffer>;
   /** Opens an address or a file with the system's own application for it. */
   openExternal(target: string): Promise<void>;
   showItemInFolder(path: string): Promise<void>;
@@ -58,6 +65,18 @@ export interface PageStorageOptions {
   secretKeys: readonly string[];
   encrypt(value: string): string;
   decrypt(stored: string): string;
+}
+
+export interface PageVisit {
+  address: string;
+  /** The visit ends at any address that begins so. */
+  finishedAddress: string;
+  width: number;
+  height: number;
+  /** Hashes of the keys of servers for which no authority vouches. */
+  trustedKeys?: readonly string[];
+  /** Other addresses open in the system's browser. */
+  mayShow(address: string): boolean;
 }
 
 export interface ShellWindow {

@@ -1,9 +1,22 @@
+import type { AuthResult } from '#shared/auth-types';
 import type { RequestHandlers } from '#shared/bridge/channels';
-import type { CloudLinkSnapshot } from '#shared/cloud-link-types';
-import type { ShellFolders } from '#shell/port';
+import type { CloudAlbumSummary, CloudLinkSnapshot, DeletedCloudAlbum } from '#shared/cloud-link-types';
+import type { CloudAlbumDetail } from '#shared/cloud-album-types';
+import type { DesktopShell } from '#shell/port';
+import type { HeldSession } from '../auth/held-session';
+import type { AlbumService } from '../net/album-service';
 import { defaultAlbumFolder } from './album-folder';
 
-export function cloudLinkHandlers({ folders }: { folders: ShellFolders }) {
+export interface CloudLinkOptions {
+  service: AlbumService;
+  session: HeldSession;
+  shell: Pick<DesktopShell, 'folders' | 'dialogs'>;
+}
+
+const NOT_BOUND: AuthResult<never> = { ok: false, message: '尚未绑定相册' };
+
+export function cloudLinkHandlers({ service, session, shell }: CloudLinkOptions) {
+  const { folders, dialogs } = shell;
   const snapshot: CloudLinkSnapshot = {
     binding: null,
     enabled: false,
@@ -12,10 +25,44 @@ export function cloudLinkHandlers({ folders }: { folders: ShellFolders }) {
     boundMachineCount: null,
     oldestPendingCtime: null,
   };
+  const forAlbum =
+    (path: string) =>
+    ({ token, ...body }: { token: string; albumId: number }) =>
+      service.ask<never>(path, { method: 'POST', token, body });
 
   return {
     'cloudLink:getSnapshot': () => snapshot,
+    'cloudLink:setToken': (token) => session.setToken(token),
     'cloudLink:defaultDownloadDir': (albumName, albumId) =>
       defaultAlbumFolder(folders.pictures, albumName, albumId),
+    'cloudLink:pickDownloadDir': (albumName) =>
+      dialogs.openFolder({ title: `选择「${albumName}」的本地文件夹`, startIn: folders.pictures }),
+
+    'cloudLink:listAlbums': (token, scope) =>
+      service.ask<CloudAlbumSummary[]>('pc/retouch/albums', {
+        token,
+        query: { scope: scope === 'all' ? 'all' : 'manual' },
+      }),
+    'cloudLink:findAlbum': ({ token, albumId }) =>
+      service.ask<CloudAlbumDetail>('album/detail', { token, query: { albumId } }),
+    'cloudLink:joinAlbumByInviteCode': ({ token, inviteCode }) =>
+      service.ask<{ message?: string }>('album/join', { method: 'POST', token, body: { inviteCode } }),
+    'cloudLink:listDeletedAlbums': ({ token }) =>
+      service.ask<DeletedCloudAlbum[]>('album/deleted', { token }),
+    'cloudLink:trashCloudAlbum': forAlbum('album/trash'),
+    'cloudLink:restoreDeletedAlbum': forAlbum('album/restore'),
+    'cloudLink:purgeDeletedAlbum': forAlbum('album/purge'),
+    'cloudLink:listAlbumCategories': forAlbum('album/categories'),
+    'cloudLink:moveToCategory': forAlbum('album/moveToCategory'),
+    'cloudLink:listPhotoMeta': forAlbum('pc/retouch/photoMeta/list'),
+    'cloudLink:batchUpdatePhotoMeta': forAlbum('pc/retouch/photoMeta/update'),
+
+    // An album can be bound once the service has one.
+    'cloudLink:bindAlbum': ({ token, albumId }) =>
+      service.ask<never>('album/detail', { token, query: { albumId } }),
+    'cloudLink:unbindAlbum': () => ({ data: snapshot }),
+    'cloudLink:setEnabled': () => NOT_BOUND,
+    'cloudLink:pollNow': () => NOT_BOUND,
+    'cloudLink:upload': () => NOT_BOUND,
   } satisfies Partial<RequestHandlers>;
 }

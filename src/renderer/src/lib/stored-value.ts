@@ -41,8 +41,12 @@ export function store(key: string, what: string, ...forms: (() => unknown)[]): v
     }
   }
   console.error(`${what}:`, failure);
-  showToast('存储空间不足，刚才的更改在重启后会丢失。请从回收站清除不用的项目', {
-    key: 'storage-full',
+  tellStorageFailure();
+}
+
+export function tellStorageFailure() {
+  showToast('磁盘空间不足或不可写，刚才的更改还没有保存。请腾出空间，不要关闭软件', {
+    key: 'storage-failed',
     tone: 'error',
     duration: 8000,
   });

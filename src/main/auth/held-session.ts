@@ -1,0 +1,33 @@
+import type { AuthResult } from '#shared/auth-types';
+import type { BridgeRegistry } from '#shared/bridge/registry';
+import type { AlbumService, ServiceRequest } from '../net/album-service';
+
+/** The session under which the main process makes requests of its own. */
+export interface HeldSession {
+  /** What the page holds; null after a sign-out. */
+  setToken(token: string | null): void;
+  /** Null: there is no session, or the page holds another one by now. */
+  ask<Data = unknown>(path: string, request?: ServiceRequest): Promise<AuthResult<Data> | null>;
+}
+
+/** The page learns at once of a rotated or refused token, unless it no longer holds that token. */
+export function createHeldSession(service: AlbumService, push: BridgeRegistry['push']): HeldSession {
+  let held: string | null = null;
+  return {
+    setToken: (token) => void (held = token || null),
+    async ask<Data>(path: string, request: ServiceRequest = {}) {
+      const token = held;
+      if (!token) return null;
+      const { newToken, ...answer } = await service.ask<Data>(path, { ...request, token });
+      if (token !== held) return null;
+      if (answer.unauthorized) {
+        held = null;
+        push('cloudLink:unauthorized', undefined);
+      } else if (newToken) {
+        held = newToken;
+        push('cloudLink:newToken', newToken);
+      }
+      return answer;
+    },
+  };
+}

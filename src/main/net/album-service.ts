@@ -1,0 +1,118 @@
+import type { IncomingMessage } from 'node:http';
+import { request as httpsRequest, type Agent } from 'node:https';
+import { text } from 'node:stream/consumers';
+import { NEW_TOKEN_HEADER, SESSION_REFUSED_CODE, type Envelope } from '#shared/album-service-wire';
+import type { AuthResult } from '#shared/auth-types';
+import type { ServiceHost } from './service-hosts';
+import { pinnedAgent } from './tls-pinning';
+
+/** A screen that waits for an answer has one, or its failure text, within 15 seconds. */
+const TIMEOUT_MS = 12_000;
+
+export interface ServiceRequest {
+  method?: 'GET' | 'POST';
+  token?: string;
+  query?: Record<string, string | number>;
+  body?: Record<string, unknown>;
+  timeoutMs?: number;
+}
+
+/** The main process's one road to the album service. */
+export interface AlbumService {
+  /** Never rejects. An answer that didn't come, or can't be read, is not ok and has no message. */
+  ask<Data = unknown>(path: string, request?: ServiceRequest): Promise<AuthResult<Data>>;
+}
+
+export interface AlbumServiceOptions {
+  hosts(): Promise<readonly ServiceHost[]>;
+  /** Stays the same across runs. */
+  deviceId(): Promise<string>;
+}
+
+export function createAlbumService({ hosts, deviceId }: AlbumServiceOptions): AlbumService {
+  const agents = new Map<string, Agent>();
+
+  function agentFor({ address, pins, certificate }: ServiceHost): Agent {
+    const key = `${address} ${pins.join()}`;
+    const agent = agents.get(key) ?? pinnedAgent(new Set(pins), certificate);
+    agents.set(key, agent);
+    return agent;
+  }
+
+  async function send(path: string, options: ServiceRequest, signal: AbortSignal): Promise<IncomingMessage> {
+    const { method = 'GET', token, query = {}, body } = options;
+    const headers = {
+      ...(token && { 'x-token': token }),
+      'X-Client-Platform': 'desktop',
+      'X-Platform': 'desktop',
+      'X-OS-Platform': osPlatform(),
+      'X-Device-ID': await deviceId(),
+      ...(body && { 'Content-Type': 'application/json' }),
+    };
+    let failure: unknown;
+    for (const host of await hosts()) {
+      const url = new URL(path, host.address);
+      for (const [name, value] of Object.entries(query)) url.searchParams.set(name, String(value));
+      try {
+        return await new Promise<IncomingMessage>((resolve, reject) => {
+          httpsRequest(url, { method, headers, signal, agent: agentFor(host) }, resolve)
+            .on('error', reject)
+            .end(body && JSON.stringify(body));
+        });
+      } catch (error) {
+        failure = error;
+        if (!wasNotReached(error)) break;
+      }
+    }
+    throw failure;
+  }
+
+  return {
+    async ask<Data>(path: string, request: ServiceRequest = {}): Promise<AuthResult<Data>> {
+      const signal = AbortSignal.timeout(request.timeoutMs ?? TIMEOUT_MS);
+      try {
+        const answer = await Promise.race([send(path, request, signal), aborted(signal)]);
+        const envelope = readEnvelope<Data>(await text(answer));
+        if (!envelope) throw new Error(`not an envelope, status ${answer.statusCode}`);
+        const newToken = answer.headers[NEW_TOKEN_HEADER];
+        return {
+          ok: envelope.code === 0,
+          ...(envelope.data != null && { data: envelope.data }),
+          ...(envelope.msg && { message: envelope.msg }),
+          ...(envelope.code === SESSION_REFUSED_CODE && { unauthorized: true }),
+          ...(typeof newToken === 'string' && newToken && { newToken }),
+        };
+      } catch (error) {
+        console.error(`[album-service] ${path}:`, (error as Error).message);
+        return { ok: false };
+      }
+    },
+  };
+}
+
+/** What the service and the version check call this system. */
+export function osPlatform(): 'mac' | 'windows' | 'linux' {
+  if (process.platform === 'darwin') return 'mac';
+  return process.platform === 'win32' ? 'windows' : 'linux';
+}
+
+/** Only then is another address tried: never after a certificate was refused. */
+function wasNotReached(error: unknown): boolean {
+  return ['connect', 'getaddrinfo'].includes((error as NodeJS.ErrnoException).syscall ?? '');
+}
+
+function aborted(signal: AbortSignal): Promise<never> {
+  return new Promise((_resolve, reject) => {
+    signal.addEventListener('abort', () => reject(new Error('no answer in time')), { once: true });
+  });
+}
+
+/** The parser's own complaint would quote the answer. */
+function readEnvelope<Data>(body: string): Envelope<Data> | null {
+  try {
+    const envelope = JSON.parse(body) as Envelope<Data> | null;
+    return typeof envelope?.code === 'number' ? envelope : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,51 @@
+/** What the album service and the main process say to each other. */
+export interface Envelope<Data = unknown> {
+  /** 0 is success; any other value refuses. */
+  code: number;
+  data?: Data;
+  /** For the user. */
+  msg?: string;
+}
+
+/** This code refuses the session itself, not only the request. */
+export const SESSION_REFUSED_CODE = 401;
+
+/** Carries the session's next token beside any answer. */
+export const NEW_TOKEN_HEADER = 'x-new-token';
+
+/** More than the application may know: only what `AuthUser` names leaves the main process. */
+export interface ServiceUser {
+  ID: number;
+  phone?: string;
+  nickname?: string;
+  regionId?: number;
+  provinceId?: number;
+  authorityId?: number;
+  isVerified?: boolean;
+}
+
+export interface ServiceLogin {
+  token: string;
+  user?: ServiceUser;
+  expiresAt?: number;
+}
+
+export interface PanAuthorization {
+  /** The cloud drive's page on which the user grants access. */
+  authUrl: string;
+  /** Where that page leads in the end, however the user decided. */
+  finishedUrl: string;
+}
+
+/** The newest release for the asking platform, when it is newer than the asking build. */
+export interface VersionCheck {
+  hasUpdate: boolean;
+  version?: string;
+  buildNumber?: number;
+  /** https */
+  downloadUrl?: string;
+  /** Of the file at `downloadUrl`, in hexadecimal digits. */
+  sha256?: string;
+  forceUpdate?: boolean;
+  notes?: string;
+}

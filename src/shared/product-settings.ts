@@ -1,0 +1,25 @@
+/** A server whose certificates are known beforehand. */
+export interface PinnedAddress {
+  /** https, with "/" at the end. */
+  address: string;
+  /** RFC 7469, of the server's own certificate and of one that issued it. */
+  pins: readonly string[];
+}
+
+interface ProductSettings {
+  websiteUrl: string;
+  /** Null: the application runs the album service that it carries. */
+  productionApi: PinnedAddress | null;
+  /** The second and later ones are tried when the first can't be reached. Empty as above. */
+  developmentApi: readonly PinnedAddress[];
+  /** Of the cloud drive: where its users grant access, and its web disk. */
+  panHosts: readonly string[];
+}
+
+/** What the maker fills in for a release. */
+export const PRODUCT_SETTINGS: ProductSettings = {
+  websiteUrl: 'https://orvane.example',
+  productionApi: null,
+  developmentApi: [],
+  panHosts: ['openapi.baidu.com', 'pan.baidu.com'],
+};

@@ -1,0 +1,24 @@
+import { randomUUID } from 'node:crypto';
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { AuthSession } from '#shared/auth-types';
+import { openDatabase } from '../../src/album-service/database';
+import { createSessions } from '../../src/album-service/sessions';
+
+const phone = '13800138000';
+
+/** The application then starts with a session that its own album service knows. */
+export async function signIn(dataDir: string) {
+  const deviceId = randomUUID();
+  const database = openDatabase(join(dataDir, 'album-service'));
+  const { lastInsertRowid: id } = database
+    .prepare('INSERT INTO users (phone, created_at) VALUES (?, ?)')
+    .run(phone, Date.now());
+  const token = createSessions(database, Date.now).start(Number(id), deviceId);
+  database.close();
+
+  const session: AuthSession = { token, user: { id: Number(id), phone } };
+  const items = { 'orvane.auth.v1': JSON.stringify(session) };
+  await writeFile(join(dataDir, 'device-id'), deviceId);
+  await writeFile(join(dataDir, 'page-storage.json'), JSON.stringify({ items, secrets: {} }));
+}
