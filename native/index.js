@@ -16,9 +16,9 @@ export const {
   developRaw,
 } = engine;
 
-export async function processColorGradeBundle(rgb, width, height, params, { placement, into, signal } = {}) {
-  return endedBy(signal, (cancelled) =>
-    engine.processColorGradeBundle(rgb, width, height, params, placement, into, cancelled),
+export async function processColorGradeBundle(rgb, width, height, params, options = {}) {
+  return endedBy(options.signal, (cancelled) =>
+    engine.processColorGradeBundle(rgb, width, height, params, options, cancelled),
   );
 }
 
