@@ -5,6 +5,7 @@ import { serveConnection } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
 import { openDesktopShell } from '#shell/index';
 import { version } from '../../package.json';
+import { aiRuntimeHandlers } from './ai/handlers';
 import { appHandlers } from './app-handlers';
 import { serveAssets } from './asset-scheme';
 import { authHandlers } from './auth/handlers';
@@ -17,6 +18,7 @@ import { libraryHandlers } from './library/handlers';
 import { warmUpLibraryProcesses } from './library/library-processes';
 import { PhotoThumbRegistry } from './library/photo-thumb-registry';
 import { serveThumbnails } from './library/thumb-protocol';
+import { keepLog } from './log-file';
 import { machineHandlers } from './machine-handlers';
 import { openAlbumService } from './net/open-album-service';
 import {
@@ -31,6 +33,8 @@ const resources = resolveApplicationResources(moduleFolder);
 
 const shell = await openDesktopShell({ name: 'orvane-tavio', title: 'Orvane Tavio' });
 
+const logFolder = join(shell.folders.data, 'logs');
+keepLog(logFolder);
 applyPhotoSwitchMainCachePolicy(totalmem());
 
 const thumbRegistry = new PhotoThumbRegistry();
@@ -44,6 +48,7 @@ bridge.serve(appHandlers({ shell, version }));
 bridge.serve(machineHandlers({ shell }));
 bridge.serve(libraryHandlers(shell, thumbRegistry));
 bridge.serve(editorHandlers(shell.folders, thumbFolder));
+bridge.serve(aiRuntimeHandlers({ shell, logFolder }));
 bridge.serve(authHandlers({ service, session, hosts, shell }));
 bridge.serve(cloudLinkHandlers({ service, session, shell }));
 

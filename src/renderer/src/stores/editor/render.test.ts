@@ -66,8 +66,8 @@ test.each<[string, (editor: Awaited<ReturnType<typeof withOpenPhoto>>['editor'])
 
 test('overtaken renders are no errors and leave nothing waiting', async () => {
   const { editor, pass, shown } = await withOpenPhoto();
-  // The larger decode replaces the session under the render.
-  void editor.refreshPreviewResolution(2560);
+  // The larger decode replaces the session under the render, and the edit has cancelled its own frame.
+  void editor.requestPreviewRefine(2560);
   await pass(95);
   editor.setParam('exposure', 0.5);
   editor.endInteractivePreview('keyboard');

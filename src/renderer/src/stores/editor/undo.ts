@@ -32,12 +32,12 @@ export function commitPendingUndo() {
   state.redoStack = [];
 }
 
-/** Before a change that is a step by itself. A continuous edit under way becomes part of what it changes. */
+/** Before a change that is a step by itself. A continuous edit under way ends here, as a step of its own. */
 export function commitImmediateUndo(more?: Pick<GradeSnapshot, 'display'>) {
+  commitPendingUndo();
   const step = captureLiveGrade();
   if (!step) return;
   clearPreviewScheduleTimers();
-  state.pendingUndoBase = null;
   state.undoStack = pushed(state.undoStack, { ...step, ...more });
   state.redoStack = [];
 }

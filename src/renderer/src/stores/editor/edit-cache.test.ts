@@ -1,0 +1,134 @@
+import { describe, expect, test } from 'vitest';
+import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
+import { defaultParams, photo, startEditor } from '../../../../../tests/support/editor-store';
+
+const a = photo('a');
+const b = photo('b');
+
+describe('writing', () => {
+  test('waits for quiet, but never longer than a second', async () => {
+    const { editor, files, pass, open, writes } = await startEditor();
+    await open(a);
+    editor.setParam('exposure', 0.1);
+    editor.setParam('exposure', 0.2);
+    // At rest after 180 ms, and quiet for 400 from there.
+    await pass(570);
+    expect(writes).toEqual([]);
+    await pass(20);
+    expect(writes).toEqual(['a']);
+
+    // A long drag, without a release.
+    editor.beginPointerInteraction();
+    for (let move = 0; move < 30; move++) {
+      editor.setParam('exposure', move / 100);
+      await pass(100);
+      if (move >= 11) expect(files.get('a')!.params.exposure).toBeGreaterThanOrEqual((move - 11) / 100);
+    }
+    expect(writes.length).toBeLessThanOrEqual(5);
+  });
+
+  test('lets the newest content win over a slow write, and names what could not be saved', async () => {
+    const { editor, main, files, pass, open } = await startEditor();
+    await open(a);
+    main.fileMs = 5000;
+    editor.setParam('exposure', 0.1);
+    await pass(700);
+    main.fileMs = 1;
+    editor.setParam('exposure', 0.2);
+    const saved = editor.persistAllPendingPhotoEditsNow();
+    await pass(5000);
+    expect(await saved).toEqual([]);
+    expect(files.get('a')?.params.exposure).toBe(0.2);
+
+    main.writeFails = (photoId) => photoId === 'a';
+    editor.setParam('exposure', 0.3);
+    await open(b);
+    editor.setParam('exposure', 0.4);
+    const failed = editor.persistAllPendingPhotoEditsNow();
+    await pass(100);
+    expect(await failed).toEqual(['a']);
+    expect(editor.syncStatusMessage).toBe('修图保存失败：ENOSPC');
+
+    main.writeFails = () => false;
+    const later = editor.persistAllPendingPhotoEditsNow();
+    await pass(100);
+    expect(await later).toEqual([]);
+    expect([files.get('a')?.params.exposure, files.get('b')?.params.exposure]).toEqual([0.3, 0.4]);
+  });
+
+  test('keeps the newest steps that fit, however much is painted', async () => {
+    const { editor, files, pass, open } = await startEditor();
+    await open(a);
+    const points = Array.from({ length: 512 }, (_, index) => ({ x: index / 512, y: 1 / 3 }));
+    const stroke = { erase: false, points };
+    const painted = (id: number) => ({
+      id: `layer-${id}`,
+      manualMask: { kind: 'brush', radius: 0.04, strokes: Array(6).fill(stroke) },
+    });
+    const localAdjustments = [...Array(8).keys()].map(painted) as never;
+    void editor.patchParams({ localAdjustments });
+    for (let step = 1; step <= 40; step++) void editor.patchParams({ exposure: step / 100 });
+    await pass(2000);
+    const file = files.get('a')!;
+    const kept = file.undoHistoryV2!;
+    expect(JSON.stringify([kept, file.undoHistory]).length).toBeLessThan(4 * 1024 * 1024 + 1000);
+    expect(kept.length).toBeGreaterThan(0);
+    expect(kept.at(-1)!.params.exposure).toBe(0.39);
+    expect(editor.undoStack).toHaveLength(41);
+  });
+});
+
+test('a photo comes back from its file with its edit, its steps and its crop', async () => {
+  const first = await startEditor();
+  await first.open(a);
+  for (let step = 1; step <= 45; step++) void first.editor.patchParams({ exposure: step / 100 });
+  first.editor.rotateClockwise();
+  await first.pass(2000);
+
+  const { editor, pass, open, writes } = await startEditor({
+    'editor:readPhotoEdit': () => first.files.get('a')!,
+  });
+  await open(a);
+  expect(editor).toMatchObject({ params: { exposure: 0.45 }, geometry: { rotation: 90 } });
+  expect(editor.undoStack).toHaveLength(30);
+  void editor.undo();
+  await pass(10);
+  expect(editor.params!.exposure).toBe(0.44);
+  expect(writes).toEqual([]);
+});
+
+test('files of older versions are read', async () => {
+  const old = {
+    params: { ...defaultParams(), exposure: 0.3, reshapeKernel: undefined },
+    geometry: { rotation: 0, crop: null, aspectPreset: 'free' },
+    autoColorApplied: false,
+    cropCommitted: false,
+    undoHistory: [{ ...defaultParams(), exposure: 0.2 }],
+    undoHistoryV2: [],
+    lensCorrect: 'yes',
+  } as unknown as PersistedPhotoEdit;
+  const { editor, pass, open } = await startEditor({ 'editor:readPhotoEdit': () => old });
+  await open(a);
+  expect(editor).toMatchObject({
+    params: { exposure: 0.3, reshapeKernel: 'mlsRigid', reshapeEvalLegacy: true },
+    manualDelta: { exposure: 0.3 },
+    geometry: { straightenDeg: 0 },
+  });
+  void editor.undo();
+  await pass(500);
+  expect(editor).toMatchObject({ params: { exposure: 0.2 }, manualDelta: { exposure: 0.2 } });
+});
+
+test('a cleared edit stays cleared, also when a write was on its way', async () => {
+  const { editor, main, files, pass, open, shown } = await startEditor();
+  await open(a);
+  editor.setParam('exposure', 0.5);
+  main.fileMs = 300;
+  await pass(500);
+  void editor.clearPhotoSoftwareCache('a');
+  editor.setParam('exposure', 0.6);
+  await pass(3000);
+  expect(files.has('a')).toBe(false);
+  expect(editor).toMatchObject({ params: { exposure: 0 }, canUndo: false, status: 'ready' });
+  expect(shown()?.exposure).toBe(0);
+});

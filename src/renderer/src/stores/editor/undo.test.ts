@@ -1,0 +1,99 @@
+import { expect, test } from 'vitest';
+import type { AutoColorAnswer } from '#shared/auto-color-types';
+import { defaultParams, photo, startEditor } from '../../../../../tests/support/editor-store';
+
+const a = photo('a');
+
+test('each edit is one step back and forth', async () => {
+  const { editor, files, pass, open, shown } = await startEditor();
+  await open(a);
+  expect([editor.canUndo, editor.canRedo]).toEqual([false, false]);
+  for (const exposure of [0.1, 0.2, 0.3]) editor.setParam('exposure', exposure);
+  expect(editor.canUndo).toBe(true);
+  await pass(300);
+  expect(editor.undoStack).toHaveLength(1);
+
+  editor.setHslBandParam('hslBandHue', 9, 0.5);
+  // Before the change has come to rest.
+  void editor.undo();
+  await pass(1000);
+  expect([editor.params!.hslBandHue[7], editor.params!.exposure]).toEqual([0, 0.3]);
+  void editor.undo();
+  await pass(1000);
+  expect([editor.params!.exposure, shown()!.exposure, files.get('a')!.params.exposure]).toEqual([0, 0, 0]);
+  expect(editor.canUndo).toBe(false);
+  void editor.redo();
+  void editor.redo();
+  await pass(1000);
+  expect([editor.params!.hslBandHue[7], editor.params!.exposure, shown()!.exposure]).toEqual([0.5, 0.3, 0.3]);
+  expect(editor.canRedo).toBe(false);
+
+  // A new change ends what could be redone, even before it rests.
+  void editor.undo();
+  editor.setParam('contrast', 0.4);
+  void editor.redo();
+  await pass(1000);
+  expect(editor.params).toMatchObject({ contrast: 0.4, exposure: 0.3 });
+  expect(editor.undoStack).toHaveLength(2);
+});
+
+test('a reset of everything can be taken back whole', async () => {
+  const { editor, pass, open } = await startEditor();
+  await open(a);
+  editor.setParam('exposure', 0.7);
+  editor.rotateClockwise();
+  void editor.resetAllEdits();
+  await pass(1000);
+  expect(editor).toMatchObject({ params: { exposure: 0 }, geometry: { rotation: 0 } });
+  expect(editor.syncStatusMessage).toBe('已重置全部修图效果');
+  void editor.undo();
+  await pass(1000);
+  expect(editor).toMatchObject({ params: { exposure: 0.7 }, geometry: { rotation: 90 } });
+  void editor.redo();
+  await pass(1000);
+  expect(editor).toMatchObject({ params: { exposure: 0 }, geometry: { rotation: 0 } });
+});
+
+test('AI colour and manual work leave each other alone', async () => {
+  const bands = [0.45, 0, 0, 0, 0, 0, 0, 0];
+  let answer: AutoColorAnswer = {
+    ok: true,
+    params: {
+      ...defaultParams(),
+      blacks: -0.12,
+      hslBandSaturation: bands,
+      bandIndex: 0,
+      coverage: 1,
+      strength: 1,
+    },
+  };
+  const { editor, files, pass, open } = await startEditor({ 'editor:runAutoColor': () => answer });
+  await open(a);
+  editor.setParam('exposure', 0.2);
+  await pass(300);
+  void editor.runAutoColor();
+  await pass(1000);
+  expect(editor.params).toMatchObject({ exposure: 0.2, blacks: -0.12, hslBandSaturation: bands });
+  editor.setHslBandParam('hslBandSaturation', 0, 0.7);
+  expect(editor.manualDelta.hslBandSaturation[0]).toBeCloseTo(0.25);
+  void editor.patchParams({ blacks: 0 });
+  expect(editor.manualDelta.blacks).toBeCloseTo(0.12);
+  void editor.resetManualHsl();
+  await pass(1000);
+  expect(editor.params).toMatchObject({ exposure: 0.2, blacks: 0, hslBandSaturation: bands });
+
+  // The AI has nothing to say when the photo is opened again: what it found before is still the photo's.
+  answer = { ok: false, code: 'AI_MODEL_MISSING', message: '缺失', canRepair: false, diagnosticId: 'AI-1' };
+  await open(photo('b'));
+  await open(a);
+  expect(editor).toMatchObject({ autoColorApplied: true, aiRuntimeCardVisible: true, aiRuntimeBody: '缺失' });
+  expect(editor.params!.hslBandSaturation).toEqual(bands);
+  for (let step = 0; step < 4; step++) void editor.undo();
+  await pass(1000);
+  expect(editor).toMatchObject({
+    autoColorApplied: false,
+    aiAesthetic: null,
+    params: { exposure: 0.2, blacks: 0 },
+  });
+  expect(files.get('a')).toMatchObject({ autoColorApplied: false });
+});
