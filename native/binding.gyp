@@ -7,8 +7,23 @@
       'addon/pixels.cpp',
       'src/color_grade.cpp',
       'src/lens_database.cpp',
+      'src/operators/color_mixer.cpp',
+      'src/operators/dehaze.cpp',
+      'src/operators/denoise.cpp',
       'src/operators/exposure.cpp',
+      'src/operators/highlights_and_shadows.cpp',
+      'src/operators/local_contrast.cpp',
+      'src/operators/sharpen.cpp',
+      'src/operators/split_toning.cpp',
+      'src/operators/style_lut.cpp',
+      'src/operators/tone.cpp',
+      'src/operators/tone_curves.cpp',
+      'src/operators/vignette.cpp',
+      'src/operators/white_balance.cpp',
+      'src/scratch.cpp',
+      'src/surroundings.cpp',
       'src/thread_pool.cpp',
+      'src/window.cpp',
     ],
     'defines': [
       'NAPI_VERSION=8',
@@ -44,7 +59,15 @@
   'conditions': [
     [
       'target_arch=="x64"',
-      { 'targets': [{ 'target_name': 'pellux_native_avx2', 'cflags_cc': ['-mavx2', '-mfma'] }] },
+      {
+        'targets': [
+          {
+            'target_name': 'pellux_native_avx2',
+            # Tuned for a processor whose vectors can read from tables.
+            'cflags_cc': ['-mavx2', '-mfma', '-mtune=haswell'],
+          },
+        ],
+      },
     ],
   ],
 }

@@ -1,4 +1,5 @@
 import type { ColorGradeOptions } from '#shared/color-grade-types';
+import type { MattePlane } from '#shared/matte-types';
 import type { ProcessParams } from '#shared/process-params';
 
 /** The edit that leaves a picture as it is; a new record each time. */
@@ -20,7 +21,23 @@ export interface FrameWorkOptions {
   signal?: AbortSignal;
 }
 
-export type ColorGradeBundleOptions = FrameWorkOptions & Pick<ColorGradeOptions, 'placement'>;
+/** A style look for one frame. Its arrays are read in place, like the frame. */
+export interface GradeLook {
+  /** `styleLutSize`³ colours in linear light for linear light, the red index running fastest. */
+  styleLutData: Float32Array;
+  styleLutSize: number;
+  /** 0..1: how much of it shows. */
+  strength: number;
+  /** The same where the mask, which covers the whole buffer, shows people. */
+  personStrength?: number;
+  personMask?: MattePlane;
+}
+
+export interface ColorGradeBundleOptions extends FrameWorkOptions, Pick<ColorGradeOptions, 'placement'> {
+  look?: GradeLook;
+  /** Keeps moves of the hue bands away from what was bright before the grade. */
+  avoidBright?: boolean;
+}
 
 /**
  * Grades a frame of interleaved, sRGB-encoded RGB floats into a new one, or answers the very buffer it was

@@ -7,9 +7,9 @@ const engine = baseline.processorHasAvx2 ? require('./build/Release/pellux_nativ
 
 export const { defaultProcessParams, hasLibRaw, hasLensfun, lensfunDetail } = engine;
 
-export async function processColorGradeBundle(rgb, width, height, params, { placement, into, signal } = {}) {
-  return endedBy(signal, (cancelled) =>
-    engine.processColorGradeBundle(rgb, width, height, params, placement, into, cancelled),
+export async function processColorGradeBundle(rgb, width, height, params, options = {}) {
+  return endedBy(options.signal, (cancelled) =>
+    engine.processColorGradeBundle(rgb, width, height, params, options, cancelled),
   );
 }
 

@@ -31,31 +31,34 @@ Napi::Value lensfunDetail(const Napi::CallbackInfo& info) {
                    }});
 }
 
-/** (rgb, width, height, params, placement?, into?, cancelled?) → the graded pixels or the promise of them. */
+/** (rgb, width, height, params, options, cancelled?) → the graded pixels or the promise of them. */
 Napi::Value processColorGradeBundle(const Napi::CallbackInfo& info) {
   const Napi::Env env = info.Env();
   const int width = info[1].ToNumber(), height = info[2].ToNumber();
   const Napi::Float32Array rgb = readPixels(info[0], width, height);
   const ProcessParams params = readParams(info[3].ToObject());
-  const Placement placement = info[4].IsUndefined() ? Placement{double(width), double(height), {}}
-                                                    : readPlacement(info[4].ToObject());
+  const auto options = info[4].IsUndefined() ? Napi::Object::New(env) : info[4].ToObject();
+  const Placement placement = readPlacement(options.Get("placement"), width, height);
+  const Napi::Value lookRecord = options.Get("look"), into = options.Get("into");
+  const StyleLook look = readLook(lookRecord);
 
-  std::vector<Operator> active = setUpGrade(params, placement);
-  if (active.empty()) return rgb;
+  Grade grade = setUpGrade({params, placement, look, width, height, options.Get("avoidBright").ToBoolean()});
+  if (grade.empty()) return rgb;
 
   Napi::Float32Array graded =
-      info[5].IsUndefined() ? newPixels(env, rgb.ElementLength()) : readPixels(info[5], width, height);
+      into.IsUndefined() ? newPixels(env, rgb.ElementLength()) : readPixels(into, width, height);
   if (graded.ArrayBuffer() == rgb.ArrayBuffer()) {
     throw Napi::TypeError::New(env, "A frame can't be graded in place");
   }
 
-  Jobs::Request request{gradePasses(std::move(active), rgb.Data(), graded.Data(), width, height),
+  Jobs::Request request{gradePasses(std::move(grade), rgb.Data(), graded.Data(), width, height, placement),
                         [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
   request.held.push_back(Napi::Persistent<Napi::Object>(graded));
   request.held.push_back(Napi::Persistent<Napi::Object>(rgb));
-  if (info[6].IsTypedArray()) {
-    request.held.push_back(Napi::Persistent(info[6].As<Napi::Object>()));
-    request.cancelled = info[6].As<Napi::Int32Array>().Data();
+  if (lookRecord.IsObject()) request.held.push_back(Napi::Persistent(lookRecord.As<Napi::Object>()));
+  if (info[5].IsTypedArray()) {
+    request.held.push_back(Napi::Persistent(info[5].As<Napi::Object>()));
+    request.cancelled = info[5].As<Napi::Int32Array>().Data();
   }
   return env.GetInstanceData<Jobs>()->start(env, std::move(request));
 }
