@@ -5,11 +5,20 @@ const baseline = require('./build/Release/pellux_native.node');
 // The same engine, compiled for the wider vectors of most processors.
 const engine = baseline.processorHasAvx2 ? require('./build/Release/pellux_native_avx2.node') : baseline;
 
-export const { defaultProcessParams, hasLibRaw, hasLensfun, lensfunDetail } = engine;
+export const {
+  defaultProcessParams,
+  hasLibRaw,
+  hasLensfun,
+  lensfunDetail,
+  floatsFromSamples,
+  readHeif,
+  readRawPreview,
+  developRaw,
+} = engine;
 
-export async function processColorGradeBundle(rgb, width, height, params, { placement, into, signal } = {}) {
-  return endedBy(signal, (cancelled) =>
-    engine.processColorGradeBundle(rgb, width, height, params, placement, into, cancelled),
+export async function processColorGradeBundle(rgb, width, height, params, options = {}) {
+  return endedBy(options.signal, (cancelled) =>
+    engine.processColorGradeBundle(rgb, width, height, params, options, cancelled),
   );
 }
 

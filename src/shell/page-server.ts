@@ -9,6 +9,7 @@ import { pipeline } from 'node:stream/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { contentTypeOf } from './content-types';
 import type { PageWish, ShellReply } from './page/messages';
+import type { PageStorage } from './page-storage';
 import type { ShellConnection } from './port';
 import type { Schemes } from './schemes';
 
@@ -19,8 +20,8 @@ export interface PageServer {
   readonly connection: ShellConnection;
   /** Settles when the page has shown the secret for the first time. */
   readonly connected: Promise<void>;
-  /** The page waits until the shell has prepared the window. */
-  letPageIn(): void;
+  /** The page waits until the shell has prepared the window, and finds this storage. */
+  letPageIn(storage: PageStorage): void;
   onWish(listener: (wish: PageWish) => void): void;
   reply(reply: ShellReply): void;
   close(): void;
@@ -29,8 +30,9 @@ export interface PageServer {
 export async function startPageServer(page: string, schemes: Schemes): Promise<PageServer> {
   const secret = randomBytes(32).toString('hex');
   const folder = dirname(page);
-  let letPageIn = () => {};
-  const mayEnter = new Promise<void>((resolve) => (letPageIn = resolve));
+  let storage: PageStorage | null = null;
+  let openDoor = () => {};
+  const mayEnter = new Promise<void>((resolve) => (openDoor = resolve));
   let pageConnected = () => {};
   const connected = new Promise<void>((resolve) => (pageConnected = resolve));
   let socket: WebSocket | null = null;
@@ -62,6 +64,10 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
       if (request.headers['x-shell-secret'] !== secret) return refuse(response, 403);
       const { status, headers, body } = await schemes.answer(searchParams.get('address') ?? '');
       response.writeHead(status, headers).end(body);
+    } else if (pathname === '/storage') {
+      if (request.headers['x-shell-secret'] !== secret) return refuse(response, 403);
+      response.writeHead(200, { 'content-type': 'application/json' });
+      response.end(JSON.stringify(storage?.entries()));
     } else if (pathname === '/') {
       await mayEnter;
       await sendFile(response, page);
@@ -97,7 +103,7 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
     socket = page;
     tcp = stream;
     page.on('message', (data, isBinary) => {
-      if (!isBinary) hearWish(JSON.parse(textOf(data)) as PageWish);
+      if (!isBinary) hearWish(readWish(textOf(data)));
       else if (hearMessage) hearMessage(data as ArrayBuffer);
       else unheard.push(data as ArrayBuffer);
     });
@@ -126,7 +132,10 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
         for (const message of unheard.splice(0)) listener(message);
       },
     },
-    letPageIn,
+    letPageIn(found) {
+      storage = found;
+      openDoor();
+    },
     onWish(listener) {
       hearWish = listener;
     },
@@ -139,6 +148,12 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
       server.closeAllConnections();
     },
   };
+}
+
+function readWish(text: string): PageWish {
+  const end = text.indexOf('\n');
+  if (end < 0) return JSON.parse(text) as PageWish;
+  return { ...(JSON.parse(text.slice(0, end)) as PageWish & { wish: 'store' }), value: text.slice(end + 1) };
 }
 
 function textOf(data: unknown): string {

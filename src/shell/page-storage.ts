@@ -1,16 +1,14 @@
 import { readFile, rename } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { DevToolsSession } from './devtools';
 import type { PageStorageOptions } from './port';
 import { replaceFile } from './replace-file';
 
-/** The lasting copy of the page's local storage: the browser's own goes away with its profile. */
+/** What the page's local storage holds, on the disk. */
 export interface PageStorage {
   /** What the page shall find. */
   entries(): [key: string, value: string][];
   set(key: string, value: string): void;
   remove(key: string): void;
-  clear(): void;
   /** Settles when everything set so far lies on the disk. */
   written(): Promise<void>;
 }
@@ -23,9 +21,14 @@ interface StoredCopy {
 
 /** A slider writes its setting with every move; the disk needs only some of them. */
 const writePauseMs = 100;
+/** A storage of megabytes takes its time to put together: at most a tenth of this process's. */
+const restShare = 9;
 const retryPauseMs = 5000;
 
-export async function openPageStorage(options: PageStorageOptions): Promise<PageStorage> {
+export async function openPageStorage(
+  options: PageStorageOptions,
+  onWriteFailed = () => {},
+): Promise<PageStorage> {
   const { file, encrypt, decrypt } = options;
   const secretKeys = new Set(options.secretKeys);
   const stored = await readCopy(file);
@@ -60,23 +63,26 @@ export async function openPageStorage(options: PageStorageOptions): Promise<Page
   async function writeChanges() {
     while (changed) {
       changed = false;
+      const start = performance.now();
       const items = [...values].filter(([key]) => !secrets.has(key));
       const copy: StoredCopy = { items: Object.fromEntries(items), secrets: Object.fromEntries(secrets) };
+      const text = JSON.stringify(copy);
+      const spent = performance.now() - start;
       try {
-        await replaceFile(file, JSON.stringify(copy));
+        await replaceFile(file, text);
       } catch (error) {
         console.error('[shell] the page storage could not be written:', error);
+        onWriteFailed();
         // A full disk may have room again before the page changes anything else.
         setTimeout(touch, retryPauseMs).unref();
       }
-      await sleep(writePauseMs);
+      await sleep(Math.max(writePauseMs, restShare * spent));
     }
   }
 
   return {
     entries: () => [...values],
     set(key, value) {
-      // What is put back at the start comes in again.
       if (values.get(key) === value) return;
       values.set(key, value);
       if (secretKeys.has(key)) secrets.set(key, encrypt(value));
@@ -88,34 +94,10 @@ export async function openPageStorage(options: PageStorageOptions): Promise<Page
       secrets.delete(key);
       touch();
     },
-    clear() {
-      values.clear();
-      secrets.clear();
-      touch();
-    },
     async written() {
       await writing;
     },
   };
-}
-
-/** The page finds what it stored in earlier runs; this script runs before its own. */
-export function restoringScript(storage: PageStorage): string {
-  return `for (const [key, value] of ${JSON.stringify(storage.entries())}) localStorage.setItem(key, value);`;
-}
-
-export function followStorage(page: DevToolsSession, storage: PageStorage) {
-  interface Change {
-    storageId: { isLocalStorage: boolean };
-    key: string;
-    newValue: string;
-  }
-  const onLocal = (event: string, apply: (change: Change) => void) =>
-    page.on<Change>(`DOMStorage.${event}`, (change) => change.storageId.isLocalStorage && apply(change));
-  onLocal('domStorageItemAdded', ({ key, newValue }) => storage.set(key, newValue));
-  onLocal('domStorageItemUpdated', ({ key, newValue }) => storage.set(key, newValue));
-  onLocal('domStorageItemRemoved', ({ key }) => storage.remove(key));
-  onLocal('domStorageItemsCleared', () => storage.clear());
 }
 
 async function readCopy(file: string): Promise<StoredCopy> {

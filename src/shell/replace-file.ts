@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, open, rename, rm } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 
 /** Whenever the machine stops, the file holds either the old content or the new one. */
 export async function replaceFile(
@@ -9,7 +9,8 @@ export async function replaceFile(
   { mode }: { mode?: number } = {},
 ) {
   await mkdir(dirname(file), { recursive: true });
-  const temporary = `${file}.${randomUUID().slice(0, 8)}.tmp`;
+  // Not after the file's own name, which may be as long as a name can be.
+  const temporary = join(dirname(file), `${randomUUID()}.tmp`);
   try {
     const handle = await open(temporary, 'wx', mode);
     try {

@@ -6,7 +6,7 @@ import type { DevTools, DevToolsSession } from './devtools';
 import { resolveFilePaths } from './file-paths';
 import type { ShellSetup } from './page/messages';
 import { startPageServer, type PageServer } from './page-server';
-import { followStorage, openPageStorage, restoringScript } from './page-storage';
+import { openPageStorage, type PageStorage } from './page-storage';
 import type { ShellWindow, WindowOptions } from './port';
 import { answerPausedRequests, type Schemes } from './schemes';
 import { keepWindowSize, maximizeWindow, raiseWindow, readWindowSize } from './window-size';
@@ -29,10 +29,11 @@ export async function openBrowserWindow(
   surroundings: WindowSurroundings,
 ): Promise<BrowserWindow> {
   const { schemes, sizeFile, openOutside } = surroundings;
+  let tellStorageFailure = () => {};
   const [size, preload, storage, server] = await Promise.all([
     readWindowSize(sizeFile, options),
     readFile(options.preload, 'utf8'),
-    openPageStorage(options.storage),
+    openPageStorage(options.storage, () => tellStorageFailure()),
     startPageServer(options.page, schemes),
   ]);
   const browser = await startBrowser(`${server.origin}/`, size);
@@ -55,9 +56,10 @@ export async function openBrowserWindow(
     flatten: true,
   });
   const page = devTools.session(sessionId);
+  tellStorageFailure = () =>
+    page.tell('Runtime.evaluate', { expression: `dispatchEvent(new Event('pellux:storage-failed'))` });
   answerUnloadQuestions(page, server.origin, surroundings);
-  answerWishes(page, server, openOutside);
-  followStorage(page, storage);
+  answerWishes(page, server, storage, openOutside);
 
   const setup: ShellSetup = {
     secret: server.secret,
@@ -65,19 +67,15 @@ export async function openBrowserWindow(
     schemes: schemes.names,
     mac: process.platform === 'darwin',
   };
-  const [, , , , { identifier: storageScript }] = await Promise.all([
+  await Promise.all([
     page.send('Page.enable'),
-    page.send('DOMStorage.enable'),
     answerPausedRequests(page, schemes),
     page.send('Inspector.enable'),
-    injectScript(page, server.origin, restoringScript(storage)),
     injectScript(page, server.origin, `const shellSetup = ${JSON.stringify(setup)};\n${preload}`),
   ]);
   if (size.maximized) await maximizeWindow(devTools, targetId);
-  server.letPageIn();
+  server.letPageIn(storage);
   await Promise.race([server.connected, closed, preloadTimeout()]);
-  // After a reload, the browser's own storage is the newer one.
-  page.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier: storageScript });
 
   return {
     connection: server.connection,
@@ -134,12 +132,19 @@ function findPage(
 /** Wrapped in a function, so that the page finds no names but those that the script gives it on purpose. */
 async function injectScript(page: DevToolsSession, origin: string, script: string) {
   const source = `(() => {\nif (location.origin !== '${origin}' || self !== top) return;\n${script}\n})();`;
-  return page.send<{ identifier: string }>('Page.addScriptToEvaluateOnNewDocument', { source });
+  await page.send('Page.addScriptToEvaluateOnNewDocument', { source });
 }
 
-function answerWishes(page: DevToolsSession, server: PageServer, openOutside: (address: string) => void) {
+function answerWishes(
+  page: DevToolsSession,
+  server: PageServer,
+  storage: PageStorage,
+  openOutside: (address: string) => void,
+) {
   server.onWish(async (wish) => {
     if (wish.wish === 'open') openOutside(wish.address);
+    else if (wish.wish === 'store') storage.set(wish.key, wish.value);
+    else if (wish.wish === 'forget') storage.remove(wish.key);
     else {
       const paths = await resolveFilePaths(page, server.secret, wish.id);
       server.reply({ id: wish.id, paths });

@@ -1,12 +1,19 @@
 import { isAbsolute, join } from 'node:path';
 import type { RequestHandlers } from '#shared/bridge/channels';
+import { fromJson } from '#shared/bridge/codec';
 import { OPEN_FOLDER_DIALOG_TITLE } from '#shared/folder-picker-copy';
 import type { LibraryPhoto } from '#shared/library-types';
 import { isPhotoFile, PHOTO_EXTENSIONS } from '#shared/photo-files';
 import type { DesktopShell } from '#shell/port';
-import { assertSafeProjectId, readPhotoIndexRaw, writePhotoIndex } from './photo-index-cache';
+import {
+  assertSafeProjectId,
+  parsePhotoIndex,
+  readPhotoIndexText,
+  writePhotoIndex,
+} from './photo-index-cache';
 import type { PhotoThumbRegistry } from './photo-thumb-registry';
-import { projectRootFromDrop, resolvePaths, scanFolder } from './scanner';
+import { runScan } from './library-processes';
+import { projectRootFromDrop } from './scanner';
 
 export function libraryHandlers(
   { dialogs, folders }: Pick<DesktopShell, 'dialogs' | 'folders'>,
@@ -21,16 +28,21 @@ export function libraryHandlers(
         filters: [{ name: '照片', extensions: PHOTO_EXTENSIONS }],
         multiple: true,
       });
-      return paths.length > 0 ? resolvePaths(paths) : null;
+      return paths.length > 0 ? runScan('resolvePaths', paths) : null;
     },
-    'library:scanFolder': scanFolder,
-    'library:resolvePaths': resolvePaths,
+    'library:scanFolder': (folder) => runScan('scanFolder', folder),
+    'library:resolvePaths': (paths) => runScan('resolvePaths', paths),
     'library:projectRootFromDrop': projectRootFromDrop,
 
     async 'library:readPhotoIndex'(projectId) {
-      const photos = await readPhotoIndexRaw(indexFolder, projectId);
-      if (photos) registry.replaceProject(projectId, photos.filter(isPhotoRecord));
-      return photos;
+      const text = await readPhotoIndexText(indexFolder, projectId);
+      if (!text) return null;
+      // The page reads the list meanwhile, and can't ask for thumbnails before this has run.
+      setImmediate(() => {
+        const photos = parsePhotoIndex(text);
+        if (photos) registry.replaceProject(projectId, photos.filter(isPhotoRecord));
+      });
+      return fromJson<LibraryPhoto[]>(text);
     },
     async 'library:writePhotoIndex'(projectId, photos) {
       assertSafeProjectId(projectId);

@@ -21,21 +21,29 @@ export function photoIndexPath(folder: string, projectId: string): string {
 }
 
 export async function readPhotoIndexRaw(folder: string, projectId: string): Promise<LibraryPhoto[] | null> {
-  const path = photoIndexPath(folder, projectId);
-  let text: string;
+  const text = await readPhotoIndexText(folder, projectId);
+  return text && parsePhotoIndex(text);
+}
+
+/** Null when the project has no index. */
+export async function readPhotoIndexText(folder: string, projectId: string): Promise<Buffer | null> {
   try {
-    text = await readFile(path, 'utf8');
+    return await readFile(photoIndexPath(folder, projectId));
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
     throw error;
   }
+}
+
+/** A damaged index counts as missing: the next list of the project takes its place. */
+export function parsePhotoIndex(text: Buffer): LibraryPhoto[] | null {
   try {
-    const photos: unknown = JSON.parse(text);
+    const photos: unknown = JSON.parse(text.toString());
     if (Array.isArray(photos)) return photos as LibraryPhoto[];
   } catch {
     // As below.
   }
-  console.error('[library] a photo index is damaged and counts as missing:', path);
+  console.error('[library] a photo index is damaged');
   return null;
 }
 

@@ -1,5 +1,7 @@
-/** A small number: each one decodes a whole photo. */
-export const THUMB_MAX_CONCURRENT = 8;
+import { availableParallelism } from 'node:os';
+
+/** Each one decodes a whole photo on one processor. */
+export const THUMB_MAX_CONCURRENT = Math.min(12, Math.max(2, availableParallelism()));
 /** More than a large window shows at once; what is asked beyond them has long been scrolled past. */
 export const THUMB_MAX_WAITING = 400;
 

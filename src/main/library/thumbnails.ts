@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { renderThumbnail } from './render-thumbnail';
+import { runThumbnail } from './library-processes';
 import { runInThumbQueue } from './thumb-queue';
 
 export { THUMB_MAX_CONCURRENT, THUMB_MAX_WAITING, ThumbQueueOverflowError } from './thumb-queue';
@@ -84,7 +84,9 @@ async function isCurrent(path: string, sourceMtimeMs: number, longEdge: number):
 }
 
 async function makeThumbnail(path: string, sourcePath: string, sourceMtimeMs: number, longEdge: number) {
-  const picture = (await askSystem(sourcePath, longEdge)) ?? (await renderThumbnail(sourcePath, longEdge));
+  const picture =
+    (await askSystem(sourcePath, longEdge)) ??
+    (await runThumbnail('renderThumbnail', sourcePath, longEdge, THUMB_JPEG_QUALITY));
   const temporary = join(path, '..', `${randomUUID()}.tmp`);
   try {
     await mkdir(join(path, '..'), { recursive: true });

@@ -5,6 +5,8 @@ declare global {
   const api: Api;
 
   interface WindowEventMap {
+    /** What the page has stored could not be written to the disk. It is tried again. */
+    'pellux:storage-failed': Event;
     /** The window closes once every promise given here has settled, or its time is up. */
     'pellux:before-close': CustomEvent<{ waitUntil(work: Promise<unknown>): void }>;
   }

@@ -18,11 +18,17 @@ const arrayTypes = {
 } as const;
 type ArrayName = keyof typeof arrayTypes;
 
+class JsonText {
+  constructor(readonly bytes: Uint8Array) {}
+}
+/** For a long value that is JSON text already, such as a file's: it is read only where it arrives. */
+export const fromJson = <Value>(bytes: Uint8Array) => new JsonText(bytes) as Value;
+
 type Path = (string | number)[];
 type Special =
   | [Path, 'absent' | 'NaN' | 'Infinity' | '-Infinity']
   | [Path, ArrayName, offset: number, length: number]
-  | [Path, 'ArrayBuffer', offset: number, length: number];
+  | [Path, 'ArrayBuffer' | 'json', offset: number, length: number];
 
 const HEADER_BYTES = 4;
 const padding = new Uint8Array(8);
@@ -38,7 +44,7 @@ export function encodeMessage(message: unknown): Uint8Array[] {
 
   const refuse = (kind: string) => new TypeError(`a ${kind} can't cross the bridge (at "${path.join('.')}")`);
 
-  const addBytes = (name: ArrayName | 'ArrayBuffer', bytes: Uint8Array, length: number) => {
+  const addBytes = (name: ArrayName | 'ArrayBuffer' | 'json', bytes: Uint8Array, length: number) => {
     specials.push([[...path], name, offset, length]);
     const gap = padTo8(bytes.byteLength);
     blocks.push(bytes);
@@ -74,6 +80,7 @@ export function encodeMessage(message: unknown): Uint8Array[] {
       const bytes = new Uint8Array(value.buffer as ArrayBuffer, value.byteOffset, value.byteLength);
       return addBytes(name, bytes, value.byteLength / arrayTypes[name].BYTES_PER_ELEMENT);
     }
+    if (value instanceof JsonText) return addBytes('json', value.bytes, value.bytes.byteLength);
     if (value instanceof ArrayBuffer) return addBytes('ArrayBuffer', new Uint8Array(value), value.byteLength);
     if (!Array.isArray(value) && !isRecord(value)) throw refuse(value.constructor?.name ?? 'value');
 
@@ -123,5 +130,15 @@ function revive(message: ArrayBuffer, kind: Special[1], offset: number, length: 
   if (kind === 'absent') return undefined;
   if (kind === 'NaN' || kind === 'Infinity' || kind === '-Infinity') return Number(kind);
   if (kind === 'ArrayBuffer') return message.slice(offset, offset + length);
+  if (kind === 'json') return readJson(new Uint8Array(message, offset, length));
   return new arrayTypes[kind](message, offset, length);
+}
+
+/** A damaged text is nobody's answer: null. */
+function readJson(bytes: Uint8Array): unknown {
+  try {
+    return JSON.parse(decoder.decode(bytes));
+  } catch {
+    return null;
+  }
 }

@@ -4,6 +4,7 @@ import type { ShellPage } from './port';
 
 export type Shell = ShellPage['connection'] & {
   wish(wish: PageWish): void;
+  store(key: string, value: string): void;
   onReply(listener: (reply: ShellReply) => void): void;
 };
 
@@ -37,6 +38,7 @@ export function connectToShell(secret: string): Shell {
       for (const message of unheard.splice(0)) listener(message);
     },
     wish: (wish) => send(JSON.stringify(wish)),
+    store: (key, value) => send(`${JSON.stringify({ wish: 'store', key })}\n${value}`),
     onReply(listener) {
       hearReply = listener;
     },

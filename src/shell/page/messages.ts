@@ -10,5 +10,10 @@ export interface ShellSetup {
 }
 
 /** Text messages are the shell's own; binary ones are the application's. */
-export type PageWish = { wish: 'paths'; id: number } | { wish: 'open'; address: string };
+export type PageWish =
+  | { wish: 'paths'; id: number }
+  | { wish: 'open'; address: string }
+  | { wish: 'forget'; key: string }
+  /** Comes as this head without the value, a line break, and the value as it is: it may be megabytes long. */
+  | { wish: 'store'; key: string; value: string };
 export type ShellReply = { id: number; paths: string[] };

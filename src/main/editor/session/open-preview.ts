@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises';
+import { basename } from 'node:path';
 import type { DecodedPreview, DecodedPreviewKeyInput } from '#shared/decode-types';
 import {
   RAW_DECODE_DEFAULTS,
@@ -8,6 +9,7 @@ import {
   type RawWbMode,
 } from '#shared/editor-types';
 import { LatestOnlyJobQueue, STALE_OPEN_REQUEST, StaleJobError } from '#shared/latest-only-job';
+import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
 import type { PreviewOpenResult } from '#shared/preview-session-types';
 import { PREVIEW_LONG_EDGE, sourceSizeOfFile } from '../decode-preview';
 import {
@@ -96,7 +98,10 @@ async function openNow(request: OpenRequest, stillCurrent: () => boolean): Promi
   ]).catch((error) => {
     throw stillCurrent() ? error : new StaleJobError();
   });
-  if (!stillCurrent()) throw new StaleJobError();
+  if (!stillCurrent()) {
+    logPhotoSwitchTrace('decode-stale', { photo: basename(request.sourcePath) });
+    throw new StaleJobError();
+  }
 
   const matteKey = matteCacheKey(identity);
   const portrait = getCachedPortrait(matteKey);

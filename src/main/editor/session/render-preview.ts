@@ -3,10 +3,12 @@ import { displayedFrame, type Size } from '#shared/displayed-frame';
 import type { EditGeometry } from '#shared/editor-types';
 import { validateRenderPreviewRequest } from '#shared/ipc-validators';
 import type { RgbFrame } from '#shared/pixel-frames';
+import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
 import type { RenderRequest } from '#shared/portrait-geometry-protocol';
 import type { PreviewFrame } from '#shared/preview-session-types';
 import { contentText, STAGE_PARAM_KEYS, type StageCacheKeyInput } from '#shared/preview-stage';
 import { getPreviewFeatureFlags } from '#shared/preview-quality';
+import { replacesSky } from '#shared/preview-settle-kind';
 import {
   extractImageBeautifyParams,
   isImageBeautifyIdentity,
@@ -30,9 +32,8 @@ let newest = new AbortController();
 export async function renderPreview(params: ProcessParams, request?: RenderRequest): Promise<PreviewFrame> {
   const checked = request && validateRenderPreviewRequest(request);
   if (checked?.ok === false) throw new Error(checked.reason);
-  const session = activeSession();
-  if (!session) throw new Error(NO_SESSION);
-  sessionFor(request?.geometry.previewSessionId);
+  if (!activeSession()) throw new Error(NO_SESSION);
+  const session = sessionFor(request?.geometry.previewSessionId);
   if (request) {
     noteRenderRequestStarted(request.renderRequestId);
     newest.abort(new Error('STALE_RENDER_REQUEST'));
@@ -74,14 +75,14 @@ async function ensureMattes(
   params: ProcessParams,
   request?: RenderRequest,
 ): Promise<string | undefined> {
-  const image = extractImageBeautifyParams(params);
-  if (isImageBeautifyIdentity(image)) return undefined;
-  const wantsSky = image.skyReplacePreset !== null && image.skyReplaceStrength > 0.001;
+  if (isImageBeautifyIdentity(extractImageBeautifyParams(params))) return undefined;
   const person = ensureHairMatte(session);
-  const sky = wantsSky ? ensureSkyMatte(session) : undefined;
+  const sky = replacesSky(params) ? ensureSkyMatte(session) : undefined;
   await person;
+  if (!sky || !request?.deferHeavyMattes || session.skyMatte) return sky;
   // The sky goes on being computed for a later frame.
-  return request?.deferHeavyMattes && !session.skyMatte ? undefined : sky;
+  logPhotoSwitchTrace('sky-deferred', { w: session.preview.width, h: session.preview.height });
+  return undefined;
 }
 
 interface Pass extends Partial<Pick<RenderRequest, 'previewPass' | 'reshapeEngine' | 'displayGeometry'>> {

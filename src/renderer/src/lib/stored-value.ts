@@ -1,5 +1,13 @@
 import { showToast } from '../ui/toast';
 
+type Form = () => unknown;
+
+/** Characters. What is longer takes a moment to write: the screen shows the change first. */
+const LONG_VALUE = 200_000;
+const LONG_VALUE_PAUSE_MS = 100;
+const lengths = new Map<string, number>();
+const waiting = new Map<string, () => void>();
+
 /**
  * Undefined when there is nothing usable under the key. What can't be read is copied aside: the next
  * write would be its end.
@@ -9,6 +17,7 @@ export function loadStored(key: string, what: string, isUsable: (value: unknown)
   try {
     text = localStorage.getItem(key);
     if (text === null) return undefined;
+    lengths.set(key, text.length);
     const value: unknown = JSON.parse(text);
     if (isUsable(value)) return value;
     console.error(`${what}: not in the expected form`);
@@ -29,20 +38,43 @@ export function setAside(key: string, text: string) {
   }
 }
 
-/** Tries each form in turn, the fullest first. The user hears of it when none finds room. */
-export function store(key: string, what: string, ...forms: (() => unknown)[]): void {
+/** Tries each form in turn, the fullest first. The user hears of it when none can be stored. */
+export function store(key: string, what: string, ...forms: Form[]): void {
+  const isFirst = !waiting.has(key);
+  if ((lengths.get(key) ?? 0) < LONG_VALUE) return write(key, what, forms);
+  waiting.set(key, () => write(key, what, forms));
+  if (isFirst) setTimeout(() => finishWaiting(key), LONG_VALUE_PAUSE_MS);
+}
+
+function finishWaiting(key: string) {
+  waiting.get(key)?.();
+  waiting.delete(key);
+}
+
+/** Before the window closes. */
+export function finishStoring() {
+  for (const key of [...waiting.keys()]) finishWaiting(key);
+}
+
+function write(key: string, what: string, forms: readonly Form[]) {
   let failure: unknown;
   for (const form of forms) {
     try {
-      localStorage.setItem(key, JSON.stringify(form()));
+      const text = JSON.stringify(form());
+      localStorage.setItem(key, text);
+      lengths.set(key, text.length);
       return;
     } catch (error) {
       failure = error;
     }
   }
   console.error(`${what}:`, failure);
-  showToast('存储空间不足，刚才的更改在重启后会丢失。请从回收站清除不用的项目', {
-    key: 'storage-full',
+  tellStorageFailure();
+}
+
+export function tellStorageFailure() {
+  showToast('磁盘空间不足或不可写，刚才的更改还没有保存。请腾出空间，不要关闭软件', {
+    key: 'storage-failed',
     tone: 'error',
     duration: 8000,
   });

@@ -245,8 +245,10 @@ async function showAdopted(photo: LibraryPhoto, current: () => boolean) {
     return;
   }
   state.photoSwitchPhase = 'restoring';
+  const facesWanted = needsFaces(state.params!);
+  if (facesWanted || state.autoColorApplied) logPhotoSwitchTrace('heavy-start', { photoId, gen });
   if (state.faceGeoms?.length) void ensureAutoFaceGroupTags();
-  else if (needsFaces(state.params!)) void ensureFaceGeoms();
+  else if (facesWanted) void ensureFaceGeoms();
   // A failure keeps what the last run found, and the next opening tries again.
   if (state.autoColorApplied) await rebuildAutoColorBase({ recordUndo: false });
   if (!current()) return;
@@ -259,6 +261,7 @@ async function showAdopted(photo: LibraryPhoto, current: () => boolean) {
     await renderNow();
     if (!current()) return;
     counters.pendingDeferHeavyMattes = false;
+    if (state.status === 'ready') logPhotoSwitchTrace('settle-paint', { photoId, gen });
   }
   state.photoSwitchPhase = null;
   if (sky) void applySky(photoId, current);

@@ -1,3 +1,4 @@
+import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
 import { LUMA_JUMP_LOG_THRESHOLD, lumaJumpRatio, meanRec709Luma } from '#shared/preview-luma';
 import { usePreviewPreferencesStore } from '../preview-preferences';
 import { rebuildAutoColorBase } from './ai-color';
@@ -84,7 +85,8 @@ function logLumaJump(before: number | null, fromEdge: number, toEdge: number) {
 
 /** The finest frame, while nobody touches anything. */
 export async function requestPreviewRefine(longEdge: number) {
-  if (!editedPhoto() || state.photoSwitchPhase === 'switching') return;
+  const photo = editedPhoto();
+  if (!photo || state.photoSwitchPhase === 'switching') return;
   const preferences = usePreviewPreferencesStore();
   const edge = Math.min(longEdge, preferences.runtimeDowngradeCap ?? Infinity);
   if (edge < state.previewLongEdge) return;
@@ -97,6 +99,7 @@ export async function requestPreviewRefine(longEdge: number) {
       if (!current()) return;
     }
     counters.pendingPreviewPass = 'refine';
+    logPhotoSwitchTrace('refine-start', { photoId: photo.id, gen: counters.navigationGeneration });
     await renderNow();
     if (!current()) return;
     preferences.noteUltraRefineOutcome(counters.lastRenderFailed ? 'failure' : 'success', longEdge);

@@ -107,29 +107,40 @@ export async function storedPhotos({ id, photos = [], photoCount }: ProjectRecor
   return photos;
 }
 
-/** The index read or written last. The same list is not written again: it may be megabytes long. */
-let lastIndex: { projectId: string; photos: readonly LibraryPhoto[]; written: Promise<void> } | undefined;
+interface PhotoIndex {
+  projectId: string;
+  photos: readonly LibraryPhoto[];
+  written: Promise<void>;
+}
 
-/** Never rejects: the seed and the list in memory still serve. */
-export async function persistProjectPhotoIndex(
-  projectId: string,
-  photos: readonly LibraryPhoto[],
-): Promise<void> {
+/** The one read or written last. A list may be megabytes long: it is not written when nothing has changed. */
+let lastIndex: PhotoIndex | undefined;
+let writing: Promise<void> = Promise.resolve();
+
+/** Settles when the main process holds this list or a newer one. Never rejects: the list in memory serves. */
+export function persistProjectPhotoIndex(projectId: string, photos: readonly LibraryPhoto[]): Promise<void> {
   if (lastIndex?.projectId === projectId && haveSameFields(lastIndex.photos, photos))
     return lastIndex.written;
-  const write = async () => {
-    try {
-      await api.library.writePhotoIndex(projectId, snapshotPhotos(photos));
-    } catch (error) {
-      if (lastIndex === mine) lastIndex = undefined;
-      console.error('[workspace] writePhotoIndex failed:', projectId, error);
-    }
-  };
-  const mine = { projectId, photos, written: Promise.resolve() };
+  const mine: PhotoIndex = { projectId, photos, written: Promise.resolve() };
+  const newer = () => (lastIndex !== mine && lastIndex?.projectId === projectId ? lastIndex : undefined);
   lastIndex = mine;
-  mine.written = write();
+  // Of several changes during one write, only the last is written.
+  writing = writing.then(() => (newer() ? undefined : write(mine)));
+  mine.written = writing.then(() => newer()?.written);
   return mine.written;
 }
+
+async function write(index: PhotoIndex) {
+  try {
+    await api.library.writePhotoIndex(index.projectId, snapshotPhotos(index.photos));
+  } catch (error) {
+    if (lastIndex === index) lastIndex = undefined;
+    console.error('[workspace] writePhotoIndex failed:', index.projectId, error);
+  }
+}
+
+/** Before the window closes. */
+export const photoIndexWritten = () => writing;
 
 function haveSameFields(a: readonly LibraryPhoto[], b: readonly LibraryPhoto[]): boolean {
   const isSame = (one: LibraryPhoto, other: LibraryPhoto) =>

@@ -1,0 +1,66 @@
+import { copyFile, link, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import type { LibraryTasks } from '../src/main/library/library-tasks';
+import { createWorkerProcess } from '../src/main/library/worker-process';
+import { photograph } from './live-loop';
+import type { Benchmark, Row } from './measure';
+
+const SCANNED_FILES = 10_000;
+const THUMBNAILS = 320;
+
+const startProcess = (threads: number) =>
+  createWorkerProcess<LibraryTasks>(resolve('out/main/library-worker.js'), threads);
+
+export const library: Benchmark = {
+  name: 'library',
+  async measure() {
+    const folder = await mkdtemp(join(tmpdir(), 'pellux-bench-'));
+    try {
+      return [await scan(join(folder, 'scan')), await thumbnails(join(folder, 'photos'))];
+    } finally {
+      await rm(folder, { recursive: true, force: true });
+    }
+  },
+};
+
+async function scan(folder: string): Promise<Row> {
+  for (let i = 0; i < SCANNED_FILES; i++) {
+    const inner = join(folder, `card-${i % 10}`);
+    if (i < 10) await mkdir(inner, { recursive: true });
+    await writeFile(join(inner, `IMG_${i}.JPG`), '');
+  }
+  const run = startProcess(16);
+  const values = [];
+  for (let round = 0; round < 5; round++) {
+    const start = performance.now();
+    const { photos } = await run('scanFolder', folder);
+    if (photos.length !== SCANNED_FILES) throw new Error(`the scan found ${photos.length} files`);
+    values.push(performance.now() - start);
+  }
+  return { what: 'scan of 10,000 files', unit: 'ms', values, goal: { at: 'max', value: 1000 } };
+}
+
+async function thumbnails(folder: string): Promise<Row> {
+  await mkdir(folder);
+  const first = join(folder, '0.jpg');
+  await photograph(6000, 4000).jpeg({ quality: 92 }).toFile(first);
+  const paths = [first];
+  for (let i = 1; i < 16; i++) await copyFile(first, (paths[i] = join(folder, `${i}.jpg`)));
+  for (let i = 16; i < THUMBNAILS; i++) await link(paths[i % 16], (paths[i] = join(folder, `${i}.jpg`)));
+
+  const run = startProcess(8);
+  await run('renderThumbnail', first, 480, 82);
+  const values = [];
+  for (let round = 0; round < 3; round++) {
+    const start = performance.now();
+    await Promise.all(paths.map((path) => run('renderThumbnail', path, 480, 82)));
+    values.push((performance.now() - start) / paths.length);
+  }
+  return {
+    what: 'thumbnail of 24 megapixels, each of many',
+    unit: 'ms',
+    values,
+    goal: { at: 'median', value: 12.5 },
+  };
+}

@@ -1,0 +1,103 @@
+import { readFile } from 'node:fs/promises';
+import { linearFromSrgb, srgbFromLinear } from '#shared/srgb';
+
+export interface ParsedCube {
+  /** Nodes along each side. */
+  size: number;
+  /** Encoded outputs for encoded inputs: `size`³ colours, the red input running fastest. */
+  encodedRgb: Float32Array;
+}
+
+export interface LoadedStyleLut {
+  size: number;
+  /** The same nodes, from linear light to linear light. */
+  data: Float32Array;
+  path: string;
+}
+
+const MAX_SIZE = 64;
+
+/** What a file may hold beside its colours; other words of this form say nothing that matters here. */
+const KEYWORD = /^[A-Z][A-Z0-9_]*$/;
+
+/** The messages are for the user. */
+export function parseCubeText(text: string): ParsedCube {
+  let size = 0;
+  let encodedRgb = new Float32Array(0);
+  let count = 0;
+  for (let start = 0, end = 0; end < text.length; start = end + 1) {
+    end = text.indexOf('\n', start);
+    if (end < 0) end = text.length;
+    const words = text.slice(start, end).split('#', 1)[0]!.trim().split(/\s+/);
+    const first = words[0]!;
+    if (first === '') continue;
+    if (KEYWORD.test(first)) {
+      if (first === 'LUT_1D_SIZE') throw new Error('只支持三维 LUT，不支持一维的（1D LUTs）');
+      if (first === 'DOMAIN_MIN') expectDomain(words, 0);
+      if (first === 'DOMAIN_MAX') expectDomain(words, 1);
+      if (first === 'LUT_3D_SIZE') {
+        size = Number(words[1]);
+        if (!Number.isInteger(size) || size < 2 || size > MAX_SIZE) {
+          throw new Error(`LUT_3D_SIZE 应为 2 到 ${MAX_SIZE}`);
+        }
+        const colours = encodedRgb;
+        encodedRgb = new Float32Array(size ** 3 * 3);
+        encodedRgb.set(colours.subarray(0, encodedRgb.length));
+      }
+      continue;
+    }
+    if (words.length !== 3) throw new Error(`LUT 的每行数据应为三个数：${words.join(' ').slice(0, 40)}`);
+    for (const word of words) {
+      const value = Number(word);
+      if (!Number.isFinite(value)) throw new Error(`LUT 中有不是数字的内容：${word.slice(0, 40)}`);
+      encodedRgb[count++] = value;
+    }
+  }
+  if (size === 0) throw new Error('这不是三维 LUT 文件（缺少 LUT_3D_SIZE）');
+  if (count !== encodedRgb.length) {
+    throw new Error(`LUT 的数据不完整（expected ${encodedRgb.length} data values, found ${count}）`);
+  }
+  return { size, encodedRgb };
+}
+
+function expectDomain(words: string[], value: number) {
+  if (words.length !== 4 || words.slice(1).some((word) => Number(word) !== value)) {
+    throw new Error('只支持输入范围为 0 到 1 的 LUT（[0, 1] domain）');
+  }
+}
+
+/** The grade works in linear light: the table is made to fit once, instead of every pixel. */
+export function resampleEncodedToLinear(encodedRgb: ArrayLike<number>, size: number): Float32Array {
+  const linear = new Float32Array(size ** 3 * 3);
+  const places = Array.from({ length: size }, (_, i) => srgbFromLinear(i / (size - 1)) * (size - 1));
+  const steps = [3, 3 * size, 3 * size * size];
+  let at = 0;
+  for (const blue of places) {
+    for (const green of places) {
+      for (const red of places) {
+        const axes = [red, green, blue].map((place, axis) => {
+          const node = Math.min(Math.floor(place), size - 2);
+          return { node: node * steps[axis]!, rest: place - node, step: steps[axis]! };
+        });
+        // Between the four nearest nodes of the cell: a table that keeps greys grey keeps doing so.
+        const order = axes.toSorted((a, b) => b.rest - a.rest);
+        let node = axes[0]!.node + axes[1]!.node + axes[2]!.node;
+        const colour = [0, 0, 0];
+        let before = 1;
+        for (let corner = 0; corner <= 3; corner++) {
+          const rest = order[corner]?.rest ?? 0;
+          for (let c = 0; c < 3; c++) colour[c]! += (before - rest) * encodedRgb[node + c]!;
+          before = rest;
+          node += order[corner]?.step ?? 0;
+        }
+        for (const value of colour) linear[at++] = linearFromSrgb(Math.min(1, Math.max(0, value)));
+      }
+    }
+  }
+  return linear;
+}
+
+export async function loadStyleLutFromFile(path: string): Promise<LoadedStyleLut> {
+  const { size, encodedRgb } = parseCubeText(await readFile(path, 'utf8'));
+  return { size, data: resampleEncodedToLinear(encodedRgb, size), path };
+}

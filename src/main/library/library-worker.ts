@@ -1,0 +1,17 @@
+import { libraryTasks } from './library-tasks';
+import type { WorkerReply, WorkerRequest } from './worker-process';
+
+const tasks = libraryTasks as Record<string, (...args: never[]) => Promise<unknown>>;
+
+process.on('message', (message) => void answer(message as WorkerRequest));
+process.on('disconnect', () => process.exit());
+
+async function answer({ id, task, args }: WorkerRequest) {
+  let reply: WorkerReply;
+  try {
+    reply = { id, result: await tasks[task](...(args as never[])) };
+  } catch (error) {
+    reply = { id, error: error instanceof Error ? error.message : String(error) };
+  }
+  process.send!(reply);
+}

@@ -1,0 +1,104 @@
+import { mkdtemp, readdir, rm, stat, utimes, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import {
+  getThumbnailPath,
+  setOsThumbnailProvider,
+  THUMB_MAX_CONCURRENT,
+  THUMB_MAX_WAITING,
+  ThumbQueueOverflowError,
+} from './thumbnails';
+
+let folder: string;
+let cache: string;
+let source: string;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'pellux-thumb-'));
+  cache = join(folder, 'cache');
+  // Its name lies: phones do so.
+  source = join(folder, 'source.png');
+  await picture(800, 600).toFile(source);
+});
+afterEach(async () => {
+  setOsThumbnailProvider(null);
+  await rm(folder, { recursive: true });
+});
+
+const picture = (width: number, height: number) =>
+  sharp({ create: { width, height, channels: 3, background: '#a05030' } }).jpeg();
+const sizeOf = async (path: string) => {
+  const { width, height } = await sharp(path).metadata();
+  return [width, height];
+};
+
+test('each size is made once and kept while the photo stays the same', async () => {
+  const { mtimeMs } = await stat(source);
+  const paths = await Promise.all([1, 2, 3].map(() => getThumbnailPath(cache, 'a', source, mtimeMs)));
+  expect(new Set(paths)).toEqual(new Set([join(cache, 'a.jpg')]));
+  expect(await sizeOf(paths[0])).toEqual([480, 360]);
+  const made = await stat(paths[0]);
+
+  const larger = await getThumbnailPath(cache, 'a', source, mtimeMs, 0, 640);
+  expect(await sizeOf(larger)).toEqual([640, 480]);
+  await getThumbnailPath(cache, 'a', source, mtimeMs);
+  expect((await stat(paths[0])).mtimeMs).toBe(made.mtimeMs);
+  expect(await readdir(cache)).toEqual(['a.e640.q82.v1.jpg', 'a.jpg']);
+
+  await getThumbnailPath(cache, 'a', source, made.mtimeMs + 1000);
+  expect((await stat(paths[0])).mtimeMs).toBeGreaterThan(made.mtimeMs);
+});
+
+test('a photo from a camera whose clock runs ahead is not drawn again at each request', async () => {
+  const nextYear = new Date(Date.now() + 365 * 86_400_000);
+  await utimes(source, nextYear, nextYear);
+  const { mtimeMs } = await stat(source);
+  const path = await getThumbnailPath(cache, 'a', source, mtimeMs);
+  const { ino } = await stat(path);
+  await getThumbnailPath(cache, 'a', source, mtimeMs);
+  expect((await stat(path)).ino).toBe(ino);
+});
+
+test("an icon of the file's type is no thumbnail, neither from the system nor from the cache", async () => {
+  const icon = await picture(512, 512).toBuffer();
+  setOsThumbnailProvider(async () => icon);
+  await getThumbnailPath(cache, 'other', source, 0);
+  await writeFile(join(cache, 'a.jpg'), icon);
+  expect(await sizeOf(await getThumbnailPath(cache, 'a', source, 0))).toEqual([480, 360]);
+});
+
+test('a photo that can not be read fails and leaves nothing behind', async () => {
+  await writeFile(source, 'not a picture');
+  await expect(getThumbnailPath(cache, 'a', source, 0)).rejects.toThrow();
+  expect(await readdir(cache).catch(() => [])).toEqual([]);
+});
+
+test('of a thousand requests the newest are served, a few at a time', async () => {
+  let letGo = () => {};
+  const held = new Promise<void>((resolve) => (letGo = resolve));
+  const drawn: string[] = [];
+  let running = 0;
+  let most = 0;
+  const small = await picture(48, 36).toBuffer();
+  setOsThumbnailProvider(async (path) => {
+    most = Math.max(most, ++running);
+    await held;
+    running--;
+    drawn.push(path);
+    return small;
+  });
+  const requests = Array.from({ length: 1000 }, (_, i) => getThumbnailPath(cache, `p${i}`, `${i}`, 0, i));
+  const settled = Promise.allSettled(requests);
+  while (most < THUMB_MAX_CONCURRENT) await new Promise((resolve) => setTimeout(resolve, 5));
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  letGo();
+  const results = await settled;
+  const dropped = results.filter((result) => result.status === 'rejected');
+  expect(dropped).toHaveLength(1000 - THUMB_MAX_CONCURRENT - THUMB_MAX_WAITING);
+  expect(dropped[0].reason).toBeInstanceOf(ThumbQueueOverflowError);
+  expect(results.slice(-THUMB_MAX_WAITING).every(({ status }) => status === 'fulfilled')).toBe(true);
+  expect(most).toBe(THUMB_MAX_CONCURRENT);
+  expect(drawn[THUMB_MAX_CONCURRENT]).toBe('999');
+});
