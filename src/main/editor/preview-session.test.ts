@@ -221,11 +221,8 @@ describe('rendering', () => {
     const opened = await session.openPreview(photos[0]!);
     const render = async (vignette: number, geometry: Partial<EditGeometry>) => {
       const displayGeometry = { ...defaultGeometry(), ...geometry };
-      const { pixels } = await session.renderPreview(
-        edit({ vignette }),
-        request(opened, { displayGeometry }),
-      );
-      return { corner: pixels[0]!, skipped: activeSession()!.lastReport!.skippedColor };
+      const frame = await session.renderPreview(edit({ vignette }), request(opened, { displayGeometry }));
+      return { red: centre(frame)[0]!, skipped: activeSession()!.lastReport!.skippedColor };
     };
     const quarter = { x: 0.5, y: 0.5, width: 0.5, height: 0.5 };
     expect((await render(-0.8, {})).red).toBe(40);
