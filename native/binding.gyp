@@ -7,6 +7,7 @@
       'addon/pixels.cpp',
       'src/color_grade.cpp',
       'src/lens_database.cpp',
+      'src/lens_distortion.cpp',
       'src/operators/color_mixer.cpp',
       'src/operators/dehaze.cpp',
       'src/operators/denoise.cpp',

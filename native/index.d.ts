@@ -51,3 +51,12 @@ export function processColorGradeBundle(
   params: Partial<ProcessParams>,
   options?: ColorGradeBundleOptions,
 ): Promise<Float32Array>;
+
+/** Bends a frame about its centre, positive strengths to the barrel form. With 0 it answers the buffer given. */
+export function distortLens(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  strength: number,
+  options?: FrameWorkOptions & Pick<ColorGradeOptions, 'placement'>,
+): Promise<Float32Array>;
