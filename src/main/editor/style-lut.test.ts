@@ -65,6 +65,7 @@ describe('cube files', () => {
     ['a size that is no number', cube('LUT_3D_SIZE x', '0 0 0'), 'LUT_3D_SIZE'],
     ['words for numbers', cube('LUT_3D_SIZE 2', ...identity(2).slice(1), '0 x 0'), 'x'],
     ['what is no number', cube('LUT_3D_SIZE 2', ...identity(2).slice(1), 'nan nan nan'), 'nan'],
+    ['what no table can hold', cube('LUT_3D_SIZE 2', ...identity(2).slice(1), '0 1e300 0'), '1e300'],
     ['two numbers in a line', cube('LUT_3D_SIZE 2', ...identity(2).slice(1), '0 0'), '0 0'],
   ])('refuses %s', (_, text, message) => {
     expect(() => parseCubeText(text)).toThrow(message);

@@ -48,7 +48,8 @@ export function parseCubeText(text: string): ParsedCube {
     if (words.length !== 3) throw new Error(`LUT 的每行数据应为三个数：${words.join(' ').slice(0, 40)}`);
     for (const word of words) {
       const value = Number(word);
-      if (!Number.isFinite(value)) throw new Error(`LUT 中有不是数字的内容：${word.slice(0, 40)}`);
+      if (!Number.isFinite(Math.fround(value)))
+        throw new Error(`LUT 中有不是数字的内容：${word.slice(0, 40)}`);
       values.push(value);
     }
   }
