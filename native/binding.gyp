@@ -4,11 +4,35 @@
       'addon/addon.cpp',
       'addon/jobs.cpp',
       'addon/params.cpp',
+      'addon/photo_files.cpp',
       'addon/pixels.cpp',
       'src/color_grade.cpp',
+      'src/heif.cpp',
       'src/lens_database.cpp',
+      'src/lens_distortion.cpp',
+      'src/operators/color_mixer.cpp',
+      'src/operators/dehaze.cpp',
+      'src/operators/denoise.cpp',
       'src/operators/exposure.cpp',
+      'src/operators/highlights_and_shadows.cpp',
+      'src/operators/local_contrast.cpp',
+      'src/operators/sharpen.cpp',
+      'src/operators/split_toning.cpp',
+      'src/operators/style_lut.cpp',
+      'src/operators/tone.cpp',
+      'src/operators/tone_curves.cpp',
+      'src/operators/vignette.cpp',
+      'src/operators/white_balance.cpp',
+      'src/raw/develop.cpp',
+      'src/raw/lens_correction.cpp',
+      'src/raw/mosaic.cpp',
+      'src/raw/raw_file.cpp',
+      'src/raw/white_balance.cpp',
+      'src/resample.cpp',
+      'src/scratch.cpp',
+      'src/surroundings.cpp',
       'src/thread_pool.cpp',
+      'src/window.cpp',
     ],
     'defines': [
       'NAPI_VERSION=8',
@@ -25,13 +49,13 @@
     ],
     'cflags_cc!': ['-fno-exceptions'],
     'cflags_cc': [
-      '<!@(pkg-config --cflags libraw_r)',
+      '<!@(pkg-config --cflags libheif libraw_r)',
       '-fvisibility=hidden',
       # Loops with a root or a choice in them run on vectors only with these.
       '-fno-math-errno',
       '-fno-trapping-math',
     ],
-    'libraries': ['<!@(pkg-config --libs lensfun libraw_r)'],
+    'libraries': ['<!@(pkg-config --libs lensfun libheif libraw_r)'],
     # The engine's threads outlive the worker thread that loaded it.
     'ldflags': ['-Wl,-z,nodelete'],
   },
@@ -44,7 +68,15 @@
   'conditions': [
     [
       'target_arch=="x64"',
-      { 'targets': [{ 'target_name': 'pellux_native_avx2', 'cflags_cc': ['-mavx2', '-mfma'] }] },
+      {
+        'targets': [
+          {
+            'target_name': 'pellux_native_avx2',
+            # Tuned for a processor whose vectors can read from tables.
+            'cflags_cc': ['-mavx2', '-mfma', '-mtune=haswell'],
+          },
+        ],
+      },
     ],
   ],
 }

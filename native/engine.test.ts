@@ -60,7 +60,7 @@ describe('parameters', () => {
     );
     const placement = { frameWidth: 2, frameHeight: 2, toFrame: { a: 1, b: 0, c: 0, d: 1, e: NaN, f: 0 } };
     const grade = processColorGradeBundle(new Float32Array(12), 2, 2, { exposure: 1 }, { placement });
-    await expect(grade).rejects.toThrow('placement');
+    await expect(grade).rejects.toThrow('e is no number');
   });
 
   test('the libraries are there, with the lens profiles', async () => {

@@ -1,4 +1,7 @@
+import type { DecodedPreview, RawSourceMeta } from '#shared/decode-types';
+import type { RawDenoiseMode, RawWbMode } from '#shared/editor-types';
 import type { ColorGradeOptions } from '#shared/color-grade-types';
+import type { MattePlane } from '#shared/matte-types';
 import type { ProcessParams } from '#shared/process-params';
 
 /** The edit that leaves a picture as it is; a new record each time. */
@@ -20,7 +23,23 @@ export interface FrameWorkOptions {
   signal?: AbortSignal;
 }
 
-export type ColorGradeBundleOptions = FrameWorkOptions & Pick<ColorGradeOptions, 'placement'>;
+/** A style look for one frame. Its arrays are read in place, like the frame. */
+export interface GradeLook {
+  /** `styleLutSize`³ colours in linear light for linear light, the red index running fastest. */
+  styleLutData: Float32Array;
+  styleLutSize: number;
+  /** 0..1: how much of it shows. */
+  strength: number;
+  /** The same where the mask, which covers the whole buffer, shows people. */
+  personStrength?: number;
+  personMask?: MattePlane;
+}
+
+export interface ColorGradeBundleOptions extends FrameWorkOptions, Pick<ColorGradeOptions, 'placement'> {
+  look?: GradeLook;
+  /** Keeps moves of the hue bands away from what was bright before the grade. */
+  avoidBright?: boolean;
+}
 
 /**
  * Grades a frame of interleaved, sRGB-encoded RGB floats into a new one, or answers the very buffer it was
@@ -34,3 +53,59 @@ export function processColorGradeBundle(
   params: Partial<ProcessParams>,
   options?: ColorGradeBundleOptions,
 ): Promise<Float32Array>;
+
+/** Bends a frame about its centre, positive strengths to the barrel form. With 0 it answers the buffer given. */
+export function distortLens(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  strength: number,
+  options?: FrameWorkOptions & Pick<ColorGradeOptions, 'placement'>,
+): Promise<Float32Array>;
+
+/** 8- or 16-bit samples as floats from 0 to 1. They are read in place. */
+export function floatsFromSamples(samples: Uint8Array | Uint16Array): Promise<Float32Array>;
+
+/** The main picture of a HEIF file as an uncompressed TIFF, upright and with its colour profile. */
+export function readHeif(path: string): Promise<Buffer>;
+
+/** What the camera's file tells, whatever is made of it. */
+export type RawFileFacts = Pick<
+  RawSourceMeta,
+  | 'make'
+  | 'model'
+  | 'lensMake'
+  | 'lensModel'
+  | 'iso'
+  | 'shutter'
+  | 'aperture'
+  | 'focalMm'
+  | 'rawWidth'
+  | 'rawHeight'
+  | 'wbAsShot'
+  | 'availableWbModes'
+  | 'asShotKelvin'
+>;
+
+export function readRawPreview(path: string): Promise<{
+  facts: RawFileFacts;
+  /** The camera's own JPEG, stored as the sensor saw it. */
+  jpeg: Buffer | null;
+  /** As in EXIF. */
+  orientation: number;
+}>;
+
+export interface DevelopRawOptions {
+  /** 0 for the sensor's own size. */
+  maxLongEdge: number;
+  wbMode: RawWbMode;
+  lensCorrect: boolean;
+  denoiseMode: RawDenoiseMode;
+  /** From the mode's white balance: mired that the light is taken to be colder. */
+  miredShift: number;
+  /** The distance in CIE 1960 coordinates that it is taken to be greener. */
+  greenShift: number;
+}
+
+/** Develops the sensor's data, upright and sRGB-encoded. Same values, same pixels. */
+export function developRaw(path: string, options: DevelopRawOptions): Promise<DecodedPreview>;

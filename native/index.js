@@ -5,13 +5,25 @@ const baseline = require('./build/Release/pellux_native.node');
 // The same engine, compiled for the wider vectors of most processors.
 const engine = baseline.processorHasAvx2 ? require('./build/Release/pellux_native_avx2.node') : baseline;
 
-export const { defaultProcessParams, hasLibRaw, hasLensfun, lensfunDetail } = engine;
+export const {
+  defaultProcessParams,
+  hasLibRaw,
+  hasLensfun,
+  lensfunDetail,
+  floatsFromSamples,
+  readHeif,
+  readRawPreview,
+  developRaw,
+} = engine;
 
-export async function processColorGradeBundle(rgb, width, height, params, { placement, into, signal } = {}) {
-  return endedBy(signal, (cancelled) =>
-    engine.processColorGradeBundle(rgb, width, height, params, placement, into, cancelled),
-  );
-}
+/** An operation from one frame to another, `edit` saying what to do with it. */
+const frameOperation =
+  (operation) =>
+  async (rgb, width, height, edit, options = {}) =>
+    endedBy(options.signal, (cancelled) => operation(rgb, width, height, edit, options, cancelled));
+
+export const processColorGradeBundle = frameOperation(engine.processColorGradeBundle);
+export const distortLens = frameOperation(engine.distortLens);
 
 /** Runs an operation with a flag that the engine reads between blocks of rows; the signal sets it. */
 async function endedBy(signal, run) {

@@ -1,10 +1,15 @@
 #include <libraw/libraw.h>
 #include <napi.h>
 
+#include <algorithm>
+#include <cmath>
+
 #include "color_grade.h"
 #include "jobs.h"
 #include "lens_database.h"
+#include "lens_distortion.h"
 #include "params.h"
+#include "photo_files.h"
 #include "pixels.h"
 
 using namespace pellux;
@@ -31,33 +36,94 @@ Napi::Value lensfunDetail(const Napi::CallbackInfo& info) {
                    }});
 }
 
-/** (rgb, width, height, params, placement?, into?, cancelled?) → the graded pixels or the promise of them. */
+/** What each operation from one frame to another is called with: (rgb, width, height, ..., options, cancelled?). */
+struct FrameCall {
+  explicit FrameCall(const Napi::CallbackInfo& info)
+      : env(info.Env()),
+        width(info[1].ToNumber()),
+        height(info[2].ToNumber()),
+        rgb(readPixels(info[0], width, height)),
+        options(info[4].IsUndefined() ? Napi::Object::New(env) : info[4].ToObject()),
+        cancelled(info[5]),
+        placement(readPlacement(options.Get("placement"), width, height)) {}
+
+  /** `passes(graded)` writes the new frame, which the promise answers. */
+  template <class Passes>
+  Napi::Promise start(Passes passes) const {
+    const Napi::Value into = options.Get("into");
+    const Napi::Float32Array made =
+        into.IsUndefined() ? newPixels(env, rgb.ElementLength()) : readPixels(into, width, height);
+    if (made.ArrayBuffer() == rgb.ArrayBuffer()) throw Napi::TypeError::New(env, "A frame can't be graded in place");
+
+    Jobs::Request request{passes(made.As<Napi::Float32Array>().Data()),
+                          [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+    for (const Napi::Object& object : {Napi::Object(made), Napi::Object(rgb), options}) {
+      request.held.push_back(Napi::Persistent(object));
+    }
+    if (cancelled.IsTypedArray()) {
+      request.held.push_back(Napi::Persistent(cancelled.As<Napi::Object>()));
+      request.cancelled = cancelled.As<Napi::Int32Array>().Data();
+    }
+    return env.GetInstanceData<Jobs>()->start(env, std::move(request));
+  }
+
+  Napi::Env env;
+  int width, height;
+  Napi::Float32Array rgb;
+  /** It holds the look's arrays. */
+  Napi::Object options;
+  Napi::Value cancelled;
+  Placement placement;
+};
+
+/** (rgb, width, height, params, options, cancelled?) → the graded pixels or the promise of them. */
 Napi::Value processColorGradeBundle(const Napi::CallbackInfo& info) {
-  const Napi::Env env = info.Env();
-  const int width = info[1].ToNumber(), height = info[2].ToNumber();
-  const Napi::Float32Array rgb = readPixels(info[0], width, height);
+  const FrameCall call(info);
   const ProcessParams params = readParams(info[3].ToObject());
-  const Placement placement = info[4].IsUndefined() ? Placement{double(width), double(height), {}}
-                                                    : readPlacement(info[4].ToObject());
+  const StyleLook look = readLook(call.options.Get("look"));
+  const bool avoidBright = call.options.Get("avoidBright").ToBoolean();
+  Grade grade = setUpGrade({params, call.placement, look, call.width, call.height, avoidBright});
+  if (grade.empty()) return call.rgb;
+  return call.start([&](float* graded) {
+    return gradePasses(std::move(grade), call.rgb.Data(), graded, call.width, call.height, call.placement);
+  });
+}
 
-  std::vector<Operator> active = setUpGrade(params, placement);
-  if (active.empty()) return rgb;
+/** (rgb, width, height, strength, options, cancelled?) → the bent pixels or the promise of them. */
+Napi::Value distortLens(const Napi::CallbackInfo& info) {
+  const FrameCall call(info);
+  const double strength = info[3].ToNumber();
+  if (strength == 0 || !std::isfinite(strength)) return call.rgb;
+  return call.start([&](float* bent) {
+    return std::vector{lensDistortionPass(call.rgb.Data(), bent, call.width, call.height,
+                                           std::clamp(strength, -1., 1.), call.placement)};
+  });
+}
 
-  Napi::Float32Array graded =
-      info[5].IsUndefined() ? newPixels(env, rgb.ElementLength()) : readPixels(info[5], width, height);
-  if (graded.ArrayBuffer() == rgb.ArrayBuffer()) {
-    throw Napi::TypeError::New(env, "A frame can't be graded in place");
-  }
+/** (8- or 16-bit samples) → the promise of them as floats from 0 to 1. */
+Napi::Value floatsFromSamples(const Napi::CallbackInfo& info) {
+  const auto samples = info[0].As<Napi::TypedArray>();
+  const bool deep = samples.TypedArrayType() == napi_uint16_array;
+  const size_t length = samples.ElementLength();
+  Napi::Float32Array floats = newPixels(info.Env(), length);
+  const auto* const from = static_cast<const uint8_t*>(samples.ArrayBuffer().Data()) + samples.ByteOffset();
+  float* const to = floats.Data();
 
-  Jobs::Request request{gradePasses(std::move(active), rgb.Data(), graded.Data(), width, height),
+  constexpr size_t blockLength = 1 << 18;
+  const auto convert = [=](int block) {
+    const size_t start = block * blockLength, end = std::min(length, start + blockLength);
+    if (deep) {
+      const auto* const values = reinterpret_cast<const uint16_t*>(from);
+      for (size_t i = start; i < end; i++) to[i] = values[i] / 65535.f;
+    } else {
+      for (size_t i = start; i < end; i++) to[i] = from[i] / 255.f;
+    }
+  };
+  Jobs::Request request{{{int(length / blockLength) + 1, convert}},
                         [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
-  request.held.push_back(Napi::Persistent<Napi::Object>(graded));
-  request.held.push_back(Napi::Persistent<Napi::Object>(rgb));
-  if (info[6].IsTypedArray()) {
-    request.held.push_back(Napi::Persistent(info[6].As<Napi::Object>()));
-    request.cancelled = info[6].As<Napi::Int32Array>().Data();
-  }
-  return env.GetInstanceData<Jobs>()->start(env, std::move(request));
+  request.held.push_back(Napi::Persistent<Napi::Object>(floats));
+  request.held.push_back(Napi::Persistent(info[0].As<Napi::Object>()));
+  return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
 }
 
 Napi::Object init(Napi::Env env, Napi::Object exports) {
@@ -70,6 +136,11 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("hasLensfun", hasLensfun);
   add("lensfunDetail", lensfunDetail);
   add("processColorGradeBundle", processColorGradeBundle);
+  add("distortLens", distortLens);
+  add("floatsFromSamples", floatsFromSamples);
+  add("readHeif", readHeif);
+  add("readRawPreview", readRawPreview);
+  add("developRaw", developRaw);
 #ifdef __x86_64__
   exports["processorHasAvx2"] = bool(__builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma"));
 #endif

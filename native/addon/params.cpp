@@ -1,5 +1,6 @@
 #include "params.h"
 
+#include <algorithm>
 #include <cmath>
 
 using namespace pellux;
@@ -50,7 +51,7 @@ struct Writer {
 double readNumber(const Napi::Object& record, const char* name) {
   const Napi::Value value = record.Get(name);
   if (!value.IsNumber() || !std::isfinite(value.As<Napi::Number>().DoubleValue())) {
-    throw Napi::TypeError::New(record.Env(), std::string("placement: ") + name + " is no number");
+    throw Napi::TypeError::New(record.Env(), std::string(name) + " is no number");
   }
   return value.As<Napi::Number>();
 }
@@ -60,6 +61,7 @@ double readNumber(const Napi::Object& record, const char* name) {
 ProcessParams readParams(const Napi::Object& record) {
   ProcessParams params;
   eachField(params, Reader{record});
+  eachGuard(params.hslGuards, Reader{record});
   return params;
 }
 
@@ -69,10 +71,43 @@ Napi::Object writeParams(Napi::Env env, const ProcessParams& params) {
   return record;
 }
 
-Placement readPlacement(const Napi::Object& record) {
+Placement readPlacement(const Napi::Value& value, int width, int height) {
+  if (value.IsUndefined()) return {double(width), double(height), {}, double(std::max(width, height))};
+  const auto record = value.ToObject();
   const auto map = record.Get("toFrame").ToObject();
-  return {readNumber(record, "frameWidth"),
-          readNumber(record, "frameHeight"),
-          {readNumber(map, "a"), readNumber(map, "b"), readNumber(map, "c"), readNumber(map, "d"),
-           readNumber(map, "e"), readNumber(map, "f")}};
+  Placement placement{readNumber(record, "frameWidth"),
+                      readNumber(record, "frameHeight"),
+                      {readNumber(map, "a"), readNumber(map, "b"), readNumber(map, "c"), readNumber(map, "d"),
+                       readNumber(map, "e"), readNumber(map, "f")}};
+  placement.sourceLongEdge = record.Get("sourceLongEdge").IsUndefined()
+                                 ? std::max(placement.frameWidth, placement.frameHeight)
+                                 : readNumber(record, "sourceLongEdge");
+  return placement;
+}
+
+StyleLook readLook(const Napi::Value& value) {
+  if (value.IsUndefined()) return {};
+  const auto record = value.ToObject();
+  const auto floats = [](const Napi::Object& record, const char* name, size_t length) -> const float* {
+    const Napi::Value array = record.Get(name);
+    if (!array.IsTypedArray() || array.As<Napi::TypedArray>().TypedArrayType() != napi_float32_array ||
+        array.As<Napi::TypedArray>().ElementLength() != length) {
+      throw Napi::TypeError::New(record.Env(), std::string("look: ") + name + " has the wrong size");
+    }
+    return array.As<Napi::Float32Array>().Data();
+  };
+  StyleLook look;
+  look.size = int(readNumber(record, "styleLutSize"));
+  if (look.size < 2 || look.size > 64) throw Napi::TypeError::New(record.Env(), "look: 2 to 64 nodes a side");
+  look.table = floats(record, "styleLutData", size_t(3) * look.size * look.size * look.size);
+  look.strength = look.personStrength = float(readNumber(record, "strength"));
+  const Napi::Value mask = record.Get("personMask");
+  if (!mask.IsObject()) return look;
+  look.personStrength = float(readNumber(record, "personStrength"));
+  const auto plane = mask.As<Napi::Object>();
+  look.maskWidth = int(readNumber(plane, "width"));
+  look.maskHeight = int(readNumber(plane, "height"));
+  if (look.maskWidth < 1 || look.maskHeight < 1) throw Napi::TypeError::New(record.Env(), "look: empty mask");
+  look.personMask = floats(plane, "data", size_t(look.maskWidth) * look.maskHeight);
+  return look;
 }

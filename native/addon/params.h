@@ -3,10 +3,14 @@
 
 #include "placement.h"
 #include "process_params.h"
+#include "style_look.h"
 
 /** Keys that are missing, or hold no finite number, keep their identity value. */
 pellux::ProcessParams readParams(const Napi::Object& record);
 Napi::Object writeParams(Napi::Env, const pellux::ProcessParams&);
 
-/** Throws a TypeError for anything but finite numbers. */
-pellux::Placement readPlacement(const Napi::Object& record);
+/** Of a buffer of that size; undefined means that the buffer is the frame. Throws a TypeError for what is no number. */
+pellux::Placement readPlacement(const Napi::Value&, int width, int height);
+
+/** The look points into the record's arrays: hold the record as long. Throws a TypeError when they don't fit. */
+pellux::StyleLook readLook(const Napi::Value&);

@@ -1,26 +1,57 @@
 #include "color_grade.h"
 
 #include <algorithm>
+#include <memory>
 
+#include "detail_scale.h"
+#include "light.h"
 #include "srgb.h"
+#include "surroundings.h"
 
 namespace pellux {
 
-std::vector<Operator> setUpGrade(const ProcessParams& params, const Placement& placement) {
-  std::vector<Operator> active;
-  for (const SetUpOperator setUp : operators) {
-    if (Operator op = setUp(params, placement)) active.push_back(std::move(op));
+Grade setUpGrade(const GradeSetup& setup) {
+  Grade grade;
+  for (const SetUpWindowOperator setUp : windowOperators) {
+    if (WindowOperator op = setUp(setup.params, detailScale(setup.placement))) {
+      grade.windowOperators.push_back(std::move(op));
+    }
   }
-  return active;
+  for (const SetUpOperator setUp : operators) {
+    if (Operator op = setUp(setup)) grade.operators.push_back(std::move(op));
+  }
+  return grade;
 }
 
 namespace {
 
-void load(Strip& strip, const float* rgb) {
+void spread(Strip& strip, const float* rgb) {
   for (int i = 0; i < strip.count; i++) {
-    strip.r[i] = linearFromSrgb(rgb[3 * i]);
-    strip.g[i] = linearFromSrgb(rgb[3 * i + 1]);
-    strip.b[i] = linearFromSrgb(rgb[3 * i + 2]);
+    strip.r[i] = rgb[3 * i];
+    strip.g[i] = rgb[3 * i + 1];
+    strip.b[i] = rgb[3 * i + 2];
+  }
+}
+
+void decode(Strip& strip) {
+  for (float* channel : {strip.r, strip.g, strip.b}) {
+    for (int i = 0; i < strip.count; i++) channel[i] = linearFromSrgb(channel[i]);
+  }
+}
+
+/** A colour that no screen can show comes nearer to the grey of its own brightness, until one can. */
+void bringIntoRange(Strip& strip) {
+#pragma GCC ivdep
+  for (int i = 0; i < strip.count; i++) {
+    const float r = strip.r[i], g = strip.g[i], b = strip.b[i];
+    const float high = larger(r, larger(g, b)), low = smaller(r, smaller(g, b));
+    const float grey = limited(luminance(r, g, b), 0, 1.f);
+    const float above = high > 1 ? (1 - grey) / (high - grey) : 1;
+    const float below = low < 0 ? grey / (grey - low) : 1;
+    const float share = smaller(above, below);
+    strip.r[i] = share < 1 ? grey + share * (r - grey) : r;
+    strip.g[i] = share < 1 ? grey + share * (g - grey) : g;
+    strip.b[i] = share < 1 ? grey + share * (b - grey) : b;
   }
 }
 
@@ -32,32 +63,85 @@ void store(const Strip& strip, float* rgb) {
   }
 }
 
-/** Small enough to spread a drag frame over all threads, and large enough to hand out cheaply. */
-int rowsPerBlock(int width, int height) {
-  const double pixels = std::clamp(double(width) * height / 32, 4096., 65536.);
-  return std::max(1, int(pixels / width));
+/** What the blocks of one grade share. */
+struct Frame {
+  Grade grade;
+  const float* rgb;
+  float* graded;
+  int width, height;
+  /** What the window operators look at beyond the pixels they write. */
+  int margin = 0;
+  std::unique_ptr<Surroundings> surroundings{};
+
+  void gradeStrip(Strip& strip, const Window* window) const {
+    const size_t offset = 3 * (size_t(strip.y) * width + strip.x);
+    if (window) window->read(strip.x, strip.y, strip.count, strip.r, strip.g, strip.b);
+    else spread(strip, rgb + offset);
+    for (int i = 0; i < strip.count; i++) strip.source[i] = luminance(strip.r[i], strip.g[i], strip.b[i]);
+    if (surroundings) surroundings->compare(strip);
+    decode(strip);
+    for (const Operator& op : grade.operators) op.run(strip);
+    bringIntoRange(strip);
+    store(strip, graded + offset);
+  }
+
+  void gradeArea(const Area& area) const {
+    // Its planes are large: each thread keeps its own.
+    thread_local Window memory;
+    const Window* window = nullptr;
+    if (margin > 0) {
+      const int left = std::max(0, area.x - margin), top = std::max(0, area.y - margin);
+      const int right = std::min(width, area.x + area.width + margin);
+      const int bottom = std::min(height, area.y + area.height + margin);
+      memory.load(rgb, width, {left, top, right - left, bottom - top});
+      for (const WindowOperator& op : grade.windowOperators) op.run(memory);
+      window = &memory;
+    }
+    Strip strip;
+    for (strip.y = area.y; strip.y < area.y + area.height; strip.y++) {
+      for (strip.x = area.x; strip.x < area.x + area.width; strip.x += strip.count) {
+        strip.count = std::min(Strip::capacity, area.x + area.width - strip.x);
+        gradeStrip(strip, window);
+      }
+    }
+  }
+};
+
+/**
+ * Small enough to spread a drag frame over all threads, and large enough to hand out cheaply. Windows are nearly
+ * square, so that little of the work is on their margins.
+ */
+Area firstArea(int width, int height, int margin) {
+  const double pixels = limited(double(width) * height / 32, 4096., 65536.);
+  if (margin == 0) return {0, 0, width, std::max(1, int(pixels / width))};
+  const int across = std::min(width, Strip::capacity);
+  return {0, 0, across, std::max(2 * margin, int(pixels / across))};
 }
 
 }  // namespace
 
-// Operators that look at one pixel at a time share a pass: the picture is read and written once for all of
-// them. One that reads its neighbours needs the rows around it finished, and so starts a pass of its own.
-std::vector<Pass> gradePasses(std::vector<Operator> active, const float* rgb, float* graded, int width,
-                              int height) {
-  const int rows = rowsPerBlock(width, height);
-  const auto gradeRows = [active = std::move(active), rgb, graded, width, height, rows](int block) {
-    Strip strip;
-    for (strip.y = block * rows; strip.y < std::min(height, (block + 1) * rows); strip.y++) {
-      for (strip.x = 0; strip.x < width; strip.x += strip.count) {
-        strip.count = std::min(Strip::capacity, width - strip.x);
-        const size_t offset = 3 * (size_t(strip.y) * width + strip.x);
-        load(strip, rgb + offset);
-        for (const Operator& op : active) op(strip);
-        store(strip, graded + offset);
-      }
-    }
-  };
-  return {{(height + rows - 1) / rows, gradeRows}};
+// All tools that look at one pixel at a time share a pass: the picture is read and written once for all of them.
+std::vector<Pass> gradePasses(Grade grade, const float* rgb, float* graded, int width, int height,
+                              const Placement& placement) {
+  const auto frame = std::make_shared<Frame>(Frame{std::move(grade), rgb, graded, width, height});
+  for (const WindowOperator& op : frame->grade.windowOperators) frame->margin += op.reach;
+
+  std::vector<Pass> passes;
+  const auto& operators = frame->grade.operators;
+  if (std::any_of(operators.begin(), operators.end(), [](const Operator& op) { return op.readsSurroundings; })) {
+    frame->surroundings = std::make_unique<Surroundings>(rgb, width, height, placement);
+    passes = frame->surroundings->passes();
+  }
+
+  const Area first = firstArea(width, height, frame->margin);
+  const int columns = (width + first.width - 1) / first.width;
+  const int rows = (height + first.height - 1) / first.height;
+  passes.push_back({columns * rows, [frame, first, columns](int block) {
+                      const int x = block % columns * first.width, y = block / columns * first.height;
+                      frame->gradeArea({x, y, std::min(first.width, frame->width - x),
+                                        std::min(first.height, frame->height - y)});
+                    }});
+  return passes;
 }
 
 }  // namespace pellux

@@ -7,9 +7,16 @@
 namespace pellux {
 
 /** The tools that an edit uses, ready to run; none if it leaves the picture as it is. */
-std::vector<Operator> setUpGrade(const ProcessParams&, const Placement&);
+struct Grade {
+  std::vector<WindowOperator> windowOperators;
+  std::vector<Operator> operators;
+
+  bool empty() const { return windowOperators.empty() && operators.empty(); }
+};
+
+Grade setUpGrade(const GradeSetup&);
 
 /** Both buffers hold `width` × `height` pixels of three floats, sRGB-encoded, and must outlive the job. */
-std::vector<Pass> gradePasses(std::vector<Operator>, const float* rgb, float* graded, int width, int height);
+std::vector<Pass> gradePasses(Grade, const float* rgb, float* graded, int width, int height, const Placement&);
 
 }  // namespace pellux

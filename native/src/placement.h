@@ -14,6 +14,8 @@ struct AffineMap {
 struct Placement {
   double frameWidth = 0, frameHeight = 0;
   AffineMap toFrame;
+  /** Of the whole picture, in the frame's pixels. */
+  double sourceLongEdge = 0;
 };
 
 }  // namespace pellux

@@ -12,6 +12,12 @@ struct ToneCurves {
   ToneCurve master = identity, r = identity, g = identity, b = identity;
 };
 
+/** What keeps moves of the hue bands from speckling; set for one grade, and no part of an edit. */
+struct HslGuards {
+  float gamutPlainClamp = 0;
+  float neutralChromaFloor = 0, shadowProtectLo = 0, shadowProtectHi = 0;
+};
+
 /** What the colour grade reads of an edit. The initial values leave a picture as it is. */
 struct ProcessParams {
   float exposure = 0, contrast = 0, highlights = 0, shadows = 0, whites = 0, blacks = 0;
@@ -25,6 +31,7 @@ struct ProcessParams {
   float splitBalance = 0;
   float texture = 0, clarity = 0, dehaze = 0, sharpen = 0, denoise = 0, vignette = 0, lensDistortion = 0;
   float styleLutIntensity = 0;
+  HslGuards hslGuards;
 };
 
 /** Calls `field(name, value)` for each member, under the name that the edit's record gives it. */
@@ -62,6 +69,14 @@ void eachField(Params& p, Field field) {
   field("vignette", p.vignette);
   field("lensDistortion", p.lensDistortion);
   field("styleLutIntensity", p.styleLutIntensity);
+}
+
+template <class Guards, class Field>
+void eachGuard(Guards& g, Field field) {
+  field("hslGamutPlainClamp", g.gamutPlainClamp);
+  field("hslBandSatNeutralChromaFloor", g.neutralChromaFloor);
+  field("hslBandShadowProtectLo", g.shadowProtectLo);
+  field("hslBandShadowProtectHi", g.shadowProtectHi);
 }
 
 template <class Curves, class Field>

@@ -5,6 +5,7 @@ import { serveConnection } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
 import { openDesktopShell } from '#shell/index';
 import { version } from '../../package.json';
+import { aiRuntimeHandlers } from './ai/handlers';
 import { appHandlers } from './app-handlers';
 import { serveAssets } from './asset-scheme';
 import { authHandlers } from './auth/handlers';
@@ -13,24 +14,24 @@ import { cloudLinkHandlers } from './cloud-link/handlers';
 import { warmUpDecodeChild } from './editor/decode-preview-process-host';
 import { editorHandlers } from './editor/handlers';
 import { applyPhotoSwitchMainCachePolicy } from './editor/photo-switch-machine-policy';
+import { styleLutHandlers } from './editor/style-lut-handlers';
 import { libraryHandlers } from './library/handlers';
 import { warmUpLibraryProcesses } from './library/library-processes';
 import { PhotoThumbRegistry } from './library/photo-thumb-registry';
 import { serveThumbnails } from './library/thumb-protocol';
+import { keepLog } from './log-file';
 import { machineHandlers } from './machine-handlers';
 import { openAlbumService } from './net/open-album-service';
-import {
-  resolveApplicationResources,
-  resolvePackagedPreload,
-  resolvePackagedRenderer,
-} from './packaged-out-path';
+import { resolvePackagedPreload, resolvePackagedRenderer } from './packaged-out-path';
+import { resourcesDir } from './resources-dir';
 import { secretText } from './secret-text';
 
 const moduleFolder = dirname(fileURLToPath(import.meta.url));
-const resources = resolveApplicationResources(moduleFolder);
 
 const shell = await openDesktopShell({ name: 'orvane-tavio', title: 'Orvane Tavio' });
 
+const logFolder = join(shell.folders.data, 'logs');
+keepLog(logFolder);
 applyPhotoSwitchMainCachePolicy(totalmem());
 
 const thumbRegistry = new PhotoThumbRegistry();
@@ -44,10 +45,12 @@ bridge.serve(appHandlers({ shell, version }));
 bridge.serve(machineHandlers({ shell }));
 bridge.serve(libraryHandlers(shell, thumbRegistry));
 bridge.serve(editorHandlers(shell.folders, thumbFolder));
+bridge.serve(styleLutHandlers(shell));
+bridge.serve(aiRuntimeHandlers({ shell, logFolder }));
 bridge.serve(authHandlers({ service, session, hosts, shell }));
 bridge.serve(cloudLinkHandlers({ service, session, shell }));
 
-shell.serveScheme('pellux-asset', serveAssets(resources));
+shell.serveScheme('pellux-asset', serveAssets(resourcesDir));
 shell.serveScheme('pellux-thumb', serveThumbnails(thumbRegistry, thumbFolder));
 
 const window = await shell.openWindow({

@@ -47,3 +47,80 @@ export interface AiHealth {
   errorCode?: AiFailureCode;
   diagnosticId?: string;
 }
+
+/** The first whose words stand in an error or in one of its causes. */
+const FAILURE_SIGNS: readonly [AiFailureCode, RegExp][] = [
+  ['AI_GPU_FAILED', /DirectML GPU execution provider/i],
+  ['AI_MODEL_MISSING', /ENOENT: no such file.*\.onnx/is],
+  ['AI_ARCH_MISMATCH', /not a valid Win32 application|\b(error|code) 193\b/i],
+  ['AI_DLL_MISSING', /The specified module could not be found|\b(error|code) 126\b/i],
+  [
+    'AI_RUNTIME_MISSING',
+    /dynamic link library \(DLL\) initialization routine failed|ERR_DLOPEN_FAILED|onnxruntime_binding/i,
+  ],
+];
+
+/** Their libraries come with the system's runtime components. */
+const REPAIRABLE: readonly AiFailureCode[] = ['AI_RUNTIME_MISSING', 'AI_DLL_MISSING'];
+
+interface FailureFacts {
+  /** The work was done after all, without the graphics card. */
+  wentOnOnCpu?: boolean;
+}
+
+export function classifyAiError(error: unknown, { wentOnOnCpu = false }: FailureFacts = {}): AiFailure {
+  const texts = textsOfError(error);
+  const code = FAILURE_SIGNS.find(([, sign]) => texts.some((text) => sign.test(text)))?.[0];
+  // Its words tell the user that the CPU has taken over.
+  return aiFailure(!code || (code === 'AI_GPU_FAILED' && !wentOnOnCpu) ? 'AI_INIT_FAILED' : code);
+}
+
+export function aiFailure(code: AiFailureCode): AiFailure {
+  return {
+    ok: false,
+    code,
+    message: AI_USER_COPY[code].body,
+    canRepair: REPAIRABLE.includes(code),
+    diagnosticId: newDiagnosticId(),
+  };
+}
+
+function textsOfError(error: unknown): string[] {
+  const texts: string[] = [];
+  for (let at = error; at != null && texts.length < 8; at = (at as Error).cause) {
+    const { code, message } = at as { code?: unknown; message?: unknown };
+    texts.push(typeof message === 'string' ? `${String(code ?? '')} ${message}` : String(at));
+  }
+  return texts;
+}
+
+/** Such as AI-20260819-8F31. */
+function newDiagnosticId(): string {
+  const day = new Date().toISOString().slice(0, 10).replaceAll('-', '');
+  return `AI-${day}-${crypto.randomUUID().slice(0, 4).toUpperCase()}`;
+}
+
+/** For every text that goes into a log or a diagnostic: the name of a profile folder is its user's. */
+export function redactUserPaths(text: string): string {
+  return text
+    .replace(/([a-z]:[\\/]+Users[\\/]+)[^\\/:*?"<>|\r\n]+/gi, '$1<redacted>')
+    .replace(/(^|[^\w.:\\/-])(\/(?:home|Users)\/)[^/\s:"'<>|]+/g, '$1$2<redacted>');
+}
+
+interface AiDiagnostic {
+  diagnosticId: string;
+  code: AiFailureCode;
+  appVersion?: string;
+  appBuild?: number;
+}
+
+/** What the user can hand to the support: ids and fixed texts only. */
+export function formatAiDiagnosticText({ diagnosticId, code, appVersion, appBuild }: AiDiagnostic): string {
+  const build = appBuild === undefined ? '' : ` (build ${appBuild})`;
+  return [
+    `诊断编号: ${diagnosticId}`,
+    `错误类型: ${code}`,
+    ...(appVersion || build ? [`应用版本: ${appVersion || 'Orvane Tavio'}${build}`] : []),
+    `说明: ${AI_USER_COPY[code].body}`,
+  ].join('\n');
+}

@@ -15,3 +15,20 @@ export const BUNDLED_STYLE_LUT_FILE_NAMES = [
   'bw_classic.cube',
   'vivid_pop.cube',
 ] as const;
+
+/**
+ * The packaged look that a stored path means, or null for the user's own file. The application's folder differs
+ * between installations, so only the name counts.
+ */
+export function bundledStyleLutFileName(path: string | null): string | null {
+  const name = path?.split(/[\\/]/).at(-1)?.toLowerCase();
+  return BUNDLED_STYLE_LUT_FILE_NAMES.find((bundled) => bundled === name) ?? null;
+}
+
+/** `bundled` holds this installation's path for each packaged look's name. */
+export function remapBundledStyleLutPath(path: string, bundled: ReadonlyMap<string, string>): string {
+  return bundled.get(bundledStyleLutFileName(path) ?? '') ?? path;
+}
+
+export const isLikelyMissingFileError = (error: unknown): boolean =>
+  /ENOENT|no such file/i.test(error instanceof Error ? error.message : String(error));

@@ -25,18 +25,14 @@ export async function openVisit(
   const ended = browser.exited.then(() => isFinished);
 
   interface TargetEvent {
-    targetInfo: { targetId: string; type: string; url: string };
+    targetInfo: { targetId: string; type: string };
   }
   const opened = new Promise<string>((resolve) => {
     let window: string | null = null;
-    devTools.on<TargetEvent>('Target.targetCreated', ({ targetInfo: { targetId, type, url } }) => {
+    devTools.on<TargetEvent>('Target.targetCreated', ({ targetInfo: { targetId, type } }) => {
       if (type !== 'page') return;
       if (!window) resolve((window = targetId));
-      else {
-        // A link that asks for a window of its own.
-        devTools.tell('Target.closeTarget', { targetId });
-        go(url);
-      }
+      else devTools.tell('Target.closeTarget', { targetId });
     });
     devTools.on<{ targetId: string }>('Target.targetDestroyed', ({ targetId }) => {
       if (targetId === window) close();
@@ -73,6 +69,8 @@ export async function openVisit(
       go(url);
     }
   });
+  // Of a link that asks for a window of its own, which is closed at once.
+  page.on<{ url: string }>('Page.windowOpen', ({ url }) => go(url));
   page.on<{ frame: { id: string; url: string } }>('Page.frameNavigated', ({ frame }) => {
     if (frame.id !== targetId || !frame.url.startsWith(finishedAddress)) return;
     isFinished = true;

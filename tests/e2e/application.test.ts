@@ -15,12 +15,13 @@ test('a photo is opened, and its frame follows the exposure slider', async () =>
     .toFile(photo);
   app.desktop.openFiles = () => [photo];
   const centre = () =>
-    page.locator('canvas').evaluate((canvas: HTMLCanvasElement) => {
+    page.getByRole('img', { name: '效果图' }).evaluate((canvas: HTMLCanvasElement) => {
       const { width, height } = canvas;
       return [width, height, ...canvas.getContext('2d')!.getImageData(width / 2, height / 2, 1, 1).data];
     });
 
   await page.getByRole('button', { name: '打开照片' }).click();
+  await page.getByRole('button', { name: '影调' }).click();
   const slider = page.getByRole('slider', { name: '曝光' });
   await expect.poll(centre, { timeout: 10_000 }).toEqual([900, 600, 0x60, 0x60, 0x60, 255]);
 
@@ -45,12 +46,12 @@ test('without a session there is the login page alone, and what is not built yet
   await app.page.getByRole('heading', { name: 'Orvane Tavio' }).waitFor();
   expect(await app.page.getByRole('button', { name: '打开照片' }).count()).toBe(0);
   const missing = await app.page.evaluate(async () => ({
-    leftOut: 'aiHealth' in api.editor,
+    health: await api.editor.aiHealth!(),
     autoColor: await api.editor.runAutoColor(),
     refusal: await api.app.checkForUpdates().catch((error: Error) => error.message),
   }));
   expect(missing).toMatchObject({
-    leftOut: false,
+    health: { available: true },
     autoColor: { ok: false, code: 'AI_MODEL_MISSING' },
     refusal: expect.stringMatching(/^Error invoking remote method 'app:checkForUpdates': .*not available/),
   });

@@ -3,6 +3,8 @@
 
 #include "placement.h"
 #include "process_params.h"
+#include "style_look.h"
+#include "window.h"
 
 namespace pellux {
 
@@ -12,22 +14,72 @@ namespace pellux {
  * cache from the first operator to the last.
  */
 struct Strip {
-  static constexpr int capacity = 1024;
+  static constexpr int capacity = 512;
   alignas(64) float r[capacity], g[capacity], b[capacity];
+  /** Each pixel's luma before the grade, sRGB-encoded. */
+  alignas(64) float source[capacity];
+  /** How much lighter each pixel is than what lies around it, in stops; for operators that ask for it. */
+  alignas(64) float contrast[capacity];
+  /** The same against the nearest pixels alone. */
+  alignas(64) float texture[capacity];
   int count;
   /** Of the first pixel, in the buffer. */
   int x, y;
 };
 
 /** One tool of the grade, set up for one edit. */
-using Operator = std::function<void(Strip&)>;
+struct Operator {
+  std::function<void(Strip&)> run;
+  bool readsSurroundings = false;
+
+  explicit operator bool() const { return bool(run); }
+};
+
+/** What a grade is set up from. */
+struct GradeSetup {
+  const ProcessParams& params;
+  const Placement& placement;
+  const StyleLook& look;
+  int width, height;
+  /** Keeps moves of the hue bands away from what was bright before the grade. */
+  bool avoidBright;
+};
 
 /** Sets a tool up, and answers an empty operator when the edit leaves that tool alone. */
-using SetUpOperator = Operator (*)(const ProcessParams&, const Placement&);
+using SetUpOperator = Operator (*)(const GradeSetup&);
 
-Operator exposure(const ProcessParams&, const Placement&);
+Operator whiteBalance(const GradeSetup&);
+Operator exposure(const GradeSetup&);
+Operator dehaze(const GradeSetup&);
+Operator highlightsAndShadows(const GradeSetup&);
+Operator localContrast(const GradeSetup&);
+Operator tone(const GradeSetup&);
+Operator toneCurves(const GradeSetup&);
+Operator colorMixer(const GradeSetup&);
+Operator splitToning(const GradeSetup&);
+Operator styleLut(const GradeSetup&);
+Operator vignette(const GradeSetup&);
 
 /** The tools in the order in which they act. */
-constexpr SetUpOperator operators[] = {exposure};
+constexpr SetUpOperator operators[] = {
+    whiteBalance, exposure,   dehaze,      highlightsAndShadows, localContrast, tone,
+    toneCurves,   colorMixer, splitToning, styleLut,             vignette,
+};
+
+/** A tool that looks at the pixels around each one, set up for one edit. It acts before all the others. */
+struct WindowOperator {
+  std::function<void(Window&)> run;
+  /** How far it looks, in pixels of the buffer. */
+  int reach = 0;
+
+  explicit operator bool() const { return bool(run); }
+};
+
+using SetUpWindowOperator = WindowOperator (*)(const ProcessParams&, double detailScale);
+
+WindowOperator denoise(const ProcessParams&, double detailScale);
+WindowOperator sharpen(const ProcessParams&, double detailScale);
+
+constexpr SetUpWindowOperator windowOperators[] = {denoise, sharpen};
 
 }  // namespace pellux

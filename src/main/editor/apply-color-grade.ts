@@ -1,6 +1,16 @@
-import { processColorGradeBundle, type FrameWorkOptions } from '#pellux-native';
+import { basename } from 'node:path';
+import { processColorGradeBundle, type FrameWorkOptions, type GradeLook } from '#pellux-native';
 import type { ColorGradeOptions, ColorGradeResult } from '#shared/color-grade-types';
 import type { ProcessParams } from '#shared/process-params';
+import { isLikelyMissingFileError } from '#shared/style-lut-ref';
+import { personStyleLutNativeIntensity, styleLutNativeIntensity } from '#shared/style-lut-intensity';
+import { withHslBandSpeckleGuards } from './hsl-speckle-guards';
+import {
+  compositeStyleLutPersonProtect,
+  shouldApplyStyleLutPersonProtect,
+  styleLutNeedsPersonProtect,
+} from './style-lut-person-protect';
+import { getCachedStyleLut } from './style-lut-presets';
 
 /** The colour stage of every preview frame, tile and exported file. The input is never written to. */
 export async function applyColorGrade(
@@ -8,19 +18,70 @@ export async function applyColorGrade(
   width: number,
   height: number,
   params: Partial<ProcessParams>,
-  { placement, into, signal }: ColorGradeOptions & FrameWorkOptions = {},
+  options: ColorGradeOptions & FrameWorkOptions = {},
 ): Promise<ColorGradeResult> {
+  const { safetyProfile, personMask, placement, into, signal, nativeColorPair = true } = options;
   const start = performance.now();
-  const graded = await processColorGradeBundle(rgb, width, height, params, { placement, into, signal });
+  const { look, warning } = await lookOf(params);
+  const guarded = withHslBandSpeckleGuards(params, safetyProfile);
+  const protect = look && shouldApplyStyleLutPersonProtect(params, personMask);
+  const personStrength = personStyleLutNativeIntensity(params.styleLutIntensity ?? 0);
+
+  const grade = (gradeLook = look, frame = into) =>
+    processColorGradeBundle(rgb, width, height, guarded, {
+      placement,
+      look: gradeLook,
+      into: frame,
+      signal,
+      avoidBright: safetyProfile === 'auto-dominant',
+    });
+
+  let graded: Float32Array;
+  let jsFloatByteRoundtrips = 0;
+  let styleLutPersonMs = 0;
+  if (nativeColorPair) {
+    graded = await grade(protect ? { ...look, personStrength, personMask } : look);
+  } else {
+    // One pass after the other, with the frame in bytes between them.
+    const throughBytes = (frame: Float32Array) => {
+      jsFloatByteRoundtrips += 2;
+      return frame.map((value) => Math.round(value * 255) / 255);
+    };
+    graded = throughBytes(await grade());
+    if (protect) {
+      const personStart = performance.now();
+      const person = throughBytes(await grade({ ...look, strength: personStrength }, undefined));
+      graded = compositeStyleLutPersonProtect(graded, person, width, height, personMask);
+      styleLutPersonMs = performance.now() - personStart;
+    }
+    graded = throughBytes(graded);
+  }
+
   return {
     rgb: graded,
-    warning: null,
-    processSrgbMs: performance.now() - start,
+    warning,
+    processSrgbMs: performance.now() - start - styleLutPersonMs,
+    // The engine does these within its one pass.
     cleanPassMs: 0,
     postCapsMs: 0,
     brightAvoidMs: 0,
-    styleLutPersonMs: 0,
-    jsFloatByteRoundtrips: 0,
+    styleLutPersonMs,
+    jsFloatByteRoundtrips,
     nativeBufferCopies: 2,
   };
+}
+
+/** A look that can't be had must neither stop the picture nor pass for one that was applied. */
+async function lookOf(params: Partial<ProcessParams>): Promise<{ look?: GradeLook; warning: string | null }> {
+  const { styleLutPath, styleLutIntensity = 0 } = params;
+  if (!styleLutPath || !styleLutNeedsPersonProtect(params)) return { warning: null };
+  try {
+    const { data, size } = await getCachedStyleLut(styleLutPath);
+    const strength = styleLutNativeIntensity(styleLutIntensity);
+    return { look: { styleLutData: data, styleLutSize: size, strength }, warning: null };
+  } catch (error) {
+    const name = basename(styleLutPath.replaceAll('\\', '/'));
+    const reason = isLikelyMissingFileError(error) ? '找不到文件' : '文件无法读取';
+    return { warning: `风格「${name}」未应用：${reason}` };
+  }
 }

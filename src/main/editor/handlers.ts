@@ -1,5 +1,4 @@
-import { randomBytes } from 'node:crypto';
-import { AI_USER_COPY, type AiFailure } from '#shared/ai-runtime';
+import { aiFailure } from '#shared/ai-runtime';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import type { ShellFolders } from '#shell/port';
 import { photoEditFolder } from './photo-edit-cache';
@@ -26,21 +25,10 @@ export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
     'editor:prefetchSkyMatte': session.prefetchSkyMatte,
     'editor:runAutoColor'(previewSessionId) {
       if (session.getPreviewSessionId()) session.sessionOfPhoto(previewSessionId);
-      return missingModel();
+      // There is no model to run yet.
+      return aiFailure('AI_MODEL_MISSING');
     },
     'editor:clearAutoColor': session.clearAutoColor,
     ...photoEditHandlers(photoEditFolder(folders), thumbFolder),
   } satisfies Partial<RequestHandlers>;
-}
-
-/** AI colour has no model to run yet. */
-function missingModel(): AiFailure {
-  const day = new Date().toISOString().slice(0, 10).replaceAll('-', '');
-  return {
-    ok: false,
-    code: 'AI_MODEL_MISSING',
-    message: AI_USER_COPY.AI_MODEL_MISSING.body,
-    canRepair: false,
-    diagnosticId: `AI-${day}-${randomBytes(2).toString('hex').toUpperCase()}`,
-  };
 }

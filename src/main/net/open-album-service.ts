@@ -12,7 +12,8 @@ export function openAlbumService(shell: DesktopShell, moduleFolder: string) {
     program: resolvePackagedAlbumService(moduleFolder),
     folder: join(data, 'album-service'),
     onTextMessage(text) {
-      console.log(text);
+      // Past the console, whose words the log keeps.
+      process.stdout.write(`${text}\n`);
       shell.notify('Orvane Tavio', text);
     },
   });

@@ -1,5 +1,5 @@
 import { AI_USER_COPY, type AiFailure, type AiFailureCode } from '#shared/ai-runtime';
-import type { AutoColorAnswer, AutoColorParams } from '#shared/auto-color-types';
+import type { AutoColorParams } from '#shared/auto-color-types';
 
 /** A failed AI operation, with what the user is told about it. */
 export class AutoColorIpcError extends Error {
@@ -17,10 +17,22 @@ const ownFailure = (code: AiFailureCode, canRepair: boolean, diagnosticId: strin
   diagnosticId,
 });
 
-export function unwrapAutoColorIpc(answer: AutoColorAnswer): AutoColorParams {
-  if (answer.ok) return answer.params;
-  throw new AutoColorIpcError(answer);
+export const isAutoColorIpcOk = (answer: unknown): answer is { ok: true; params: AutoColorParams } =>
+  isRecord(answer) && answer.ok === true && isRecord(answer.params);
+
+export const isAutoColorIpcFailure = (answer: unknown): answer is AiFailure =>
+  isRecord(answer) && answer.ok === false && typeof answer.message === 'string';
+
+/** Bare parameters count as a success. */
+export function unwrapAutoColorIpc(answer: unknown): AutoColorParams {
+  if (isAutoColorIpcOk(answer)) return answer.params;
+  if (isAutoColorIpcFailure(answer)) throw new AutoColorIpcError(answer);
+  if (isRecord(answer) && 'exposure' in answer) return answer as unknown as AutoColorParams;
+  throw new AutoColorIpcError(ownFailure('AI_INIT_FAILED', false, 'AI-UNKNOWN'));
 }
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null;
 
 /** The user never reads a raw error text. */
 export function failureFromUnknown(error: unknown): AiFailure {

@@ -1,0 +1,169 @@
+import { existsSync } from 'node:fs';
+import { mkdir, readdir } from 'node:fs/promises';
+import { dirname, join, relative } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import sharp from 'sharp';
+import { defaultProcessParams } from '#pellux-native';
+import type { ProcessParams } from '#shared/process-params';
+import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
+import { applyColorGrade } from '../src/main/editor/apply-color-grade';
+import { listBundledStyleLutPresets } from '../src/main/editor/style-lut-presets';
+
+/** Where photographs for trying things may lie; without them the charts alone are drawn. */
+const PHOTOS = join(dirname(fileURLToPath(import.meta.url)), '../../shared/samples');
+const CELL = 400;
+const TITLE = 36;
+
+interface Picture {
+  rgb: Float32Array;
+  width: number;
+  height: number;
+}
+
+interface Sheet {
+  name: string;
+  columns: { title: string; params: Partial<ProcessParams> }[];
+}
+
+const slider = (
+  name: string,
+  values: number[],
+  params: (value: number) => Partial<ProcessParams>,
+): Sheet => ({
+  name,
+  columns: values.map((value) => ({ title: `${name} ${value}`, params: params(value) })),
+});
+
+const TWO_WAY = [-1, -0.5, 0, 0.5, 1];
+const ONE_WAY = [0, 0.25, 0.5, 0.75, 1];
+
+function sheets(): Sheet[] {
+  const scalars = Object.entries(defaultProcessParams()).filter(
+    ([name, value]) => typeof value === 'number' && !/^(split|hslEngine|styleLut|lensDistortion)/.test(name),
+  );
+  const bands = ['red', 'orange', 'yellow', 'green', 'aqua', 'blue', 'purple', 'magenta'];
+  const moveBand = (index: number, value: number) => bands.map((_, i) => (i === index ? value : 0));
+  const looks = listBundledStyleLutPresets().map(({ id, path }) => ({
+    title: id,
+    params: { styleLutPath: path, styleLutIntensity: 1 },
+  }));
+  return [
+    { name: 'looks', columns: [{ title: 'none', params: {} }, ...looks] },
+    ...scalars.map(([name]) =>
+      slider(name, name === 'sharpen' || name === 'denoise' ? ONE_WAY : TWO_WAY, (value) => ({
+        [name]: value,
+      })),
+    ),
+    ...bands.flatMap((band, index) => [
+      slider(`hue-${band}`, TWO_WAY, (value) => ({ hslBandHue: moveBand(index, value) })),
+      slider(`saturation-${band}`, TWO_WAY, (value) => ({ hslBandSaturation: moveBand(index, value) })),
+      slider(`lightness-${band}`, TWO_WAY, (value) => ({ hslBandLightness: moveBand(index, value) })),
+    ]),
+    slider('split-teal-orange', ONE_WAY, (value) => ({
+      splitShadowHue: 0.5,
+      splitShadowSat: value,
+      splitHighlightHue: 0.0625,
+      splitHighlightSat: value,
+    })),
+    slider('curve-middle', [0.2, 0.35, 0.5, 0.65, 0.8], (value) => ({
+      toneCurves: {
+        ...defaultProcessParams().toneCurves,
+        enabled: true,
+        master: [0, 0.25, value, 0.75, 1],
+      },
+    })),
+  ];
+}
+
+/** A grey ramp, every hue from black to white, and skin, sky and foliage as flat patches. */
+function chart(): Picture {
+  const [width, height] = [480, 320];
+  const rgb = new Float32Array(width * height * 3);
+  const patches = [
+    [115, 82, 68], [194, 150, 130], [241, 200, 175], [98, 122, 157], [87, 108, 67], [133, 128, 177],
+    [214, 126, 44], [193, 90, 99], [157, 188, 64], [56, 61, 150], [175, 54, 60], [231, 199, 31],
+  ]; // prettier-ignore
+  for (let y = 0; y < height; y++) {
+    for (let x = 0; x < width; x++) {
+      let colour: number[];
+      if (y < 60) colour = Array(3).fill(x / (width - 1));
+      else if (y < 200) {
+        const light = 1 - (y - 60) / 139;
+        const hue = (x / width) * 6;
+        colour = [0, 2, 4].map((at) => {
+          const away = Math.abs(((hue - at + 9) % 6) - 3);
+          const full = Math.min(1, Math.max(0, 2 - away));
+          return light < 0.5 ? full * light * 2 : full + (1 - full) * (light * 2 - 1);
+        });
+      } else {
+        const patch = Math.floor((x / width) * 6) + (y < 260 ? 0 : 6);
+        colour = patches[patch]!.map((value) => value / 255);
+      }
+      rgb.set(colour, (y * width + x) * 3);
+    }
+  }
+  return { rgb, width, height };
+}
+
+async function photo(path: string): Promise<Picture> {
+  const { data, info } = await sharp(path)
+    .rotate()
+    .resize({ width: CELL * 1.5, height: CELL * 1.5, fit: 'inside', withoutEnlargement: true })
+    .toColourspace('srgb')
+    .removeAlpha()
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  return { rgb: Float32Array.from(data, (value) => value / 255), width: info.width, height: info.height };
+}
+
+async function cell({ rgb, width, height }: Picture, params: Partial<ProcessParams>) {
+  // As part of a preview, so that the detail tools show what they do.
+  const placement = {
+    frameWidth: width,
+    frameHeight: height,
+    toFrame: { a: 1, b: 0, c: 0, d: 1, e: 0, f: 0 },
+    sourceLongEdge: 1920,
+  };
+  const graded = await applyColorGrade(rgb, width, height, params, { placement });
+  const pixels = quantizeSrgbF32ToRgba8(graded.rgb, width, height);
+  return sharp(pixels, { raw: { width, height, channels: 4 } })
+    .resize({ width: CELL })
+    .png()
+    .toBuffer({ resolveWithObject: true });
+}
+
+async function draw(sheet: Sheet, pictures: Picture[], folder: string) {
+  const layers = sheet.columns.map(({ title }, column) => ({
+    input: Buffer.from(
+      `<svg width="${CELL}" height="${TITLE}"><text x="8" y="25" fill="#ddd" font-size="20">${title}</text></svg>`,
+    ),
+    left: column * CELL,
+    top: 0,
+  }));
+  let top = TITLE;
+  for (const picture of pictures) {
+    const cells = await Promise.all(sheet.columns.map(({ params }) => cell(picture, params)));
+    cells.forEach(({ data }, column) => layers.push({ input: data, left: column * CELL, top }));
+    top += cells[0]!.info.height;
+  }
+  const file = join(folder, `${sheet.name}.jpg`);
+  await sharp({
+    create: { width: sheet.columns.length * CELL, height: top, channels: 3, background: '#222' },
+  })
+    .composite(layers)
+    .jpeg({ quality: 92 })
+    .toFile(file);
+  return file;
+}
+
+export async function run(words: string[], folder: string) {
+  await mkdir(folder, { recursive: true });
+  const names = existsSync(PHOTOS)
+    ? (await readdir(PHOTOS)).filter((name) => /\.(jpe?g|png)$/i.test(name))
+    : [];
+  const pictures = [chart(), ...(await Promise.all(names.sort().map((name) => photo(join(PHOTOS, name)))))];
+  for (const sheet of sheets()) {
+    if (words.length > 0 && !words.some((word) => sheet.name.includes(word))) continue;
+    console.log(relative(process.cwd(), await draw(sheet, pictures, folder)));
+  }
+}

@@ -1,0 +1,85 @@
+#pragma once
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "fast_math.h"
+#include "operators/operator.h"
+
+namespace pellux {
+
+inline float luminance(float r, float g, float b) { return 0.2126f * r + 0.7152f * g + 0.0722f * b; }
+
+/** A function of light from black to four times white, read by interpolation: finer where it is dark. */
+class LightTable {
+ public:
+  template <class Function>
+  explicit LightTable(Function function) {
+    for (int i = 0; i <= last; i++) values_[i] = function(float(i) / perRoot * i / perRoot);
+  }
+
+  float operator()(float light) const {
+    const float inside = smaller(std::sqrt(larger(light, 0)) * perRoot, last - 1);
+    const int index = int(inside);
+    const float* values = values_.data();
+    return values[index] + (values[index + 1] - values[index]) * (inside - float(index));
+  }
+
+ private:
+  static constexpr int perRoot = 512, last = 2 * perRoot;
+  std::array<float, last + 1> values_;
+};
+
+/** The same for a curve whose result is light again: as exact in the shadows as anywhere. */
+class LightCurve {
+ public:
+  template <class Function>
+  explicit LightCurve(Function curve)
+      : roots_([&](float light) { return std::sqrt(std::max(0.f, curve(light))); }) {}
+
+  float operator()(float light) const {
+    const float root = roots_(light);
+    return root * root;
+  }
+
+ private:
+  LightTable roots_;
+};
+
+/** Between the saturation that a curve over each channel gives (0) and the colour's own (1). */
+constexpr float ownSaturation = 0.4f;
+
+/** Runs the curve over a colour's strongest and weakest channel; the third keeps its place between them. */
+template <class Curve>
+void bendKeepingHue(Strip& strip, Curve curve) {
+#pragma GCC ivdep
+  for (int i = 0; i < strip.count; i++) {
+    const float r = strip.r[i], g = strip.g[i], b = strip.b[i];
+    const float high = larger(r, larger(g, b)), low = smaller(r, smaller(g, b));
+    const float newHigh = curve(high, i), alone = curve(low, i);
+    const float newLow = alone + ownSaturation * (low * newHigh / larger(high, 1e-9f) - alone);
+    const float stretch = (newHigh - newLow) / larger(high - low, 1e-9f);
+    strip.r[i] = newLow + (r - low) * stretch;
+    strip.g[i] = newLow + (g - low) * stretch;
+    strip.b[i] = newLow + (b - low) * stretch;
+  }
+}
+
+/**
+ * Multiplies the light of each pixel by `gain(i)`. No colour changes, and none leaves the range: white stays
+ * white, and what comes near it bends over.
+ */
+template <class Gain>
+void relight(Strip& strip, Gain gain) {
+#pragma GCC ivdep
+  for (int i = 0; i < strip.count; i++) {
+    const float r = strip.r[i], g = strip.g[i], b = strip.b[i];
+    const float high = larger(r, larger(g, b)), wanted = gain(i);
+    const float factor = wanted / std::sqrt(1 + larger(wanted * wanted - 1, 0) * high * high);
+    strip.r[i] = r * factor;
+    strip.g[i] = g * factor;
+    strip.b[i] = b * factor;
+  }
+}
+
+}  // namespace pellux

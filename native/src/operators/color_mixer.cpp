@@ -1,0 +1,159 @@
+#include <array>
+#include <cmath>
+
+#include "light.h"
+#include "oklab.h"
+
+namespace pellux {
+
+namespace {
+
+constexpr float pi = 3.14159265f;
+
+/** Of red, orange, yellow, green, aqua, blue, purple and magenta, in degrees of OKLab's hue. */
+constexpr float bandCentres[] = {26, 58, 105, 143, 195, 262, 304, 345};
+
+/** How far a hue slider's ends turn: a band up to the next one, the whole picture further. */
+constexpr float bandTurn = 30, globalTurn = 45;
+
+/** Skin of any tone lies around this hue, within about so many degrees. */
+constexpr float skinHue = 52, skinWidth = 24;
+
+/** What the sliders do to a hue. */
+struct HueMove {
+  float cosine, sine;
+  /** Of chroma: more adds up, less multiplies. */
+  float more, less;
+  float lightness;
+  float vibrance;
+};
+
+/** How much of a band belongs to a hue: all at its centre, nothing from the next centre on. */
+float bandShare(int band, float degrees) {
+  const auto toward = [](float from, float to) { return std::fmod(to - from + 720, 360.f); };
+  const float centre = bandCentres[band];
+  const float after = toward(centre, degrees), before = toward(degrees, centre);
+  const float away = after < before ? after / toward(centre, bandCentres[(band + 1) % 8])
+                                    : before / toward(bandCentres[(band + 7) % 8], centre);
+  return away < 1 ? 0.5f + 0.5f * std::cos(pi * away) : 0;
+}
+
+HueMove moveAt(float degrees, const ProcessParams& params) {
+  float turn = globalTurn * params.globalHue, more = 0, less = 1, lightness = 0;
+  for (int band = 0; band < 8; band++) {
+    const float share = bandShare(band, degrees), chroma = params.hslBandSaturation[band] * share;
+    turn += bandTurn * params.hslBandHue[band] * share;
+    if (chroma > 0) more += chroma;
+    else less *= 1 + std::max(chroma, -1.f);
+    lightness += params.hslBandLightness[band] * share;
+  }
+  const float away = std::remainder(degrees - skinHue, 360.f) / skinWidth;
+  return {std::cos(turn * pi / 180), std::sin(turn * pi / 180), more, less, lightness,
+          1 - 0.7f * std::exp(-away * away)};
+}
+
+/** The moves all around the circle. Places on it are found without an angle: see `place`. */
+class HueCircle {
+ public:
+  static constexpr int steps = 512;
+
+  explicit HueCircle(const ProcessParams& params) {
+    for (int i = 0; i <= steps; i++) {
+      const float side = 4 * float(i) / steps - 1;
+      const float b = side < 1 ? side : 2 - side, a = (1 - std::abs(b)) * (side < 1 ? 1 : -1);
+      const HueMove move = moveAt(std::atan2(b, a) * 180 / pi, params);
+      const float values[] = {move.cosine, move.sine, move.more, move.less, move.lightness, move.vibrance};
+      for (int row = 0; row < 6; row++) rows_[row][i] = values[row];
+    }
+  }
+
+  /** From 0 to `steps`, around a square instead of a circle. */
+  static float place(float a, float b) {
+    const float side = b / (std::abs(a) + std::abs(b) + 1e-9f);
+    return ((a < 0 ? 2 - side : side) + 1) * (steps / 4);
+  }
+
+  HueMove at(float place) const {
+    const int i = int(place);
+    const float rest = place - float(i);
+    const auto value = [&](int row) { return rows_[row][i] + (rows_[row][i + 1] - rows_[row][i]) * rest; };
+    return {value(0), value(1), value(2), value(3), value(4), value(5)};
+  }
+
+ private:
+  std::array<float, steps + 2> rows_[6]{};
+};
+
+bool moves(const HueBands& bands) {
+  for (const float value : bands) {
+    if (value != 0) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+/** Saturation, vibrance and everything that tells hues apart. */
+Operator colorMixer(const GradeSetup& setup) {
+  const ProcessParams& params = setup.params;
+  const bool bands = moves(params.hslBandHue) || moves(params.hslBandSaturation) || moves(params.hslBandLightness);
+  if (!bands && params.saturation == 0 && params.vibrance == 0 && params.globalHue == 0 &&
+      params.hslSaturation == 0 && params.hslLightness == 0) {
+    return {};
+  }
+
+  const float saturation = limited(params.saturation, -1, 1), vibrance = limited(params.vibrance, -1, 1);
+  const float hslSaturation = limited(params.hslSaturation, -1, 1);
+  const float more = 0.8f * (std::max(saturation, 0.f) + std::max(hslSaturation, 0.f));
+  const float less = (1 + std::min(saturation, 0.f)) * (1 + std::min(hslSaturation, 0.f));
+  const float brighter = std::exp2(limited(params.hslLightness, -1, 1));
+  const HslGuards guards = params.hslGuards;
+  // Between these, a pixel's own brightness decides.
+  const float dark = 165 / 255.f, bright = setup.avoidBright ? 205 / 255.f : 1e9f;
+
+  const float highest = guards.gamutPlainClamp != 0 ? 1 : 1e9f, lowest = highest == 1 ? 0 : -1e9f;
+
+  return {[=, circle = HueCircle(params)](Strip& strip) {
+#pragma GCC ivdep
+    for (int i = 0; i < strip.count; i++) {
+      OkLab colour = okLabFromLinear(strip.r[i], strip.g[i], strip.b[i]);
+      const float chroma = std::sqrt(colour.a * colour.a + colour.b * colour.b);
+      const HueMove move = circle.at(HueCircle::place(colour.a, colour.b));
+
+      // A hue that is hardly there must not be told apart: its noise would show as specks.
+      const float value = std::sqrt(larger(0, larger(strip.r[i], larger(strip.g[i], strip.b[i]))));
+      const float guard = smoothStep(0, guards.neutralChromaFloor + 1e-6f, chroma) *
+                          smoothStep(guards.shadowProtectLo, guards.shadowProtectHi + 1e-6f, value + 1e-5f) *
+                          (1 - smoothStep(dark, bright, strip.source[i]));
+      const float coloured = smoothStep(0, 0.08f, chroma);
+
+      // How far this colour already is on its way from grey to the strongest that a screen can show.
+      const float r = strip.r[i], g = strip.g[i], b = strip.b[i];
+      const float grey = limited(luminance(r, g, b), 1e-6f, 1 - 1e-6f);
+      const float strong = larger((grey - smaller(r, smaller(g, b))) / grey,
+                                    (larger(r, larger(g, b)) - grey) / (1 - grey));
+      const float used = limited(strong, 0, 0.999f);
+      const float pale = vibrance * move.vibrance;
+      const float wanted = more * (0.6f + 0.4f * move.vibrance) + 0.9f * move.more * guard +
+                           (pale > 0 ? 1.3f * pale * (1 - used) : 0);
+      const float crowded = wanted * used / (1 - used);
+      const float gain = 1 + wanted / std::sqrt(1 + crowded * crowded);
+      const float loss = less * move.less * (1 + 0.7f * (pale < 0 ? pale : 0));
+
+      const float before = colour.lightness;
+      float after = before * brighter / (1 + (brighter - 1) * before);
+      const float shift = move.lightness * coloured;
+      after = shift < 0 ? after * (1 + 0.34f * shift * guard) : after + 0.6f * shift * after * (1 - after);
+      const float scale = gain * loss * smaller(1.f, after / (before + 1e-9f));
+      const float red = colour.a * scale, yellow = colour.b * scale;
+      float rgb[3];
+      linearFromOkLab({after, red * move.cosine - yellow * move.sine, red * move.sine + yellow * move.cosine},
+                      rgb[0], rgb[1], rgb[2]);
+      strip.r[i] = larger(lowest, smaller(highest, rgb[0]));
+      strip.g[i] = larger(lowest, smaller(highest, rgb[1]));
+      strip.b[i] = larger(lowest, smaller(highest, rgb[2]));
+    }
+  }};
+}
+
+}  // namespace pellux

@@ -1,0 +1,83 @@
+#include <algorithm>
+#include <cmath>
+
+#include "operator.h"
+
+namespace pellux {
+
+namespace {
+
+/** The noise that the slider's end takes for the worst, against full white. */
+constexpr float lumaNoise = 0.05f, colourNoise = 0.1f;
+
+/** How much of a picture's noise each layer of detail holds. */
+constexpr float noiseShares[] = {0.89f, 0.2f, 0.086f};
+constexpr int layers = 3;
+
+/** The mean of five pixels that lie `step` apart, the nearer ones counting for more. */
+void blurAcross(const float* from, float* into, int width, int step) {
+  const auto at = [&](int x, auto place) {
+    return 0.375f * from[x] + 0.25f * (from[place(x - step)] + from[place(x + step)]) +
+           0.0625f * (from[place(x - 2 * step)] + from[place(x + 2 * step)]);
+  };
+  const auto nearest = [=](int x) { return inside(x, width); };
+  const int start = std::min(2 * step, width), end = std::max(start, width - 2 * step);
+  for (int x = 0; x < start; x++) into[x] = at(x, nearest);
+#pragma GCC ivdep
+  for (int x = start; x < end; x++) into[x] = at(x, [](int place) { return place; });
+  for (int x = end; x < width; x++) into[x] = at(x, nearest);
+}
+
+/**
+ * Splits the plane into layers of finer and coarser detail. What a layer holds below its noise goes, what stands
+ * out stays.
+ */
+void clean(std::vector<float>& plane, std::vector<float>& across, std::vector<float>& kept, int width, int height,
+           int firstStep, float noise) {
+  std::fill_n(kept.begin(), size_t(width) * height, 0.f);
+  for (int layer = 0; layer < layers; layer++) {
+    const int step = firstStep << layer;
+    const float limit = noise * noiseShares[layer] * 2.5f, square = limit * limit;
+    for (int y = 0; y < height; y++) {
+      blurAcross(&plane[size_t(y) * width], &across[size_t(y) * width], width, step);
+    }
+    // Rows `step` apart belong together, so that each is still whole when it is needed: the result replaces the
+    // plane, whose old values go with the detail.
+    for (int y = 0; y < height; y++) {
+      const auto row = [&](int place) { return &across[size_t(inside(place, height)) * width]; };
+      const float *middle = row(y), *up = row(y - step), *down = row(y + step), *top = row(y - 2 * step),
+                  *bottom = row(y + 2 * step);
+      float *values = &plane[size_t(y) * width], *keep = &kept[size_t(y) * width];
+#pragma GCC ivdep
+      for (int x = 0; x < width; x++) {
+        const float smooth = 0.375f * middle[x] + 0.25f * (up[x] + down[x]) + 0.0625f * (top[x] + bottom[x]);
+        const float detail = values[x] - smooth, power = detail * detail;
+        keep[x] += detail * power / (power + square + 1e-12f);
+        values[x] = smooth;
+      }
+    }
+  }
+  for (size_t i = 0; i < size_t(width) * height; i++) plane[i] += kept[i];
+}
+
+}  // namespace
+
+/** Less noise: mostly in colour, where the eye misses little, and gently in luma, where it sees detail. */
+WindowOperator denoise(const ProcessParams& params, double detailScale) {
+  const float amount = std::clamp(params.denoise, 0.f, 1.f);
+  if (amount == 0) return {};
+  // A reduced frame has lost most of its noise already.
+  const int step = std::max(1, int(std::lround(detailScale)));
+  const float left = float(std::min(1., detailScale));
+  const auto run = [=](Window& window) {
+    const auto plane = [&](std::vector<float>& values, float noise) {
+      clean(values, window.spare, window.spare2, window.area.width, window.area.height, step, noise * amount * left);
+    };
+    plane(window.luma, lumaNoise);
+    plane(window.red, colourNoise);
+    plane(window.blue, colourNoise);
+  };
+  return {run, 2 * step * ((1 << layers) - 1)};
+}
+
+}  // namespace pellux

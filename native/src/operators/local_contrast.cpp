@@ -1,0 +1,35 @@
+#include "fast_math.h"
+#include "light.h"
+
+namespace pellux {
+
+namespace {
+
+/**
+ * Large differences belong to the edges of things: they grow no further, or halos would. The smallest ones are
+ * grain.
+ */
+float soften(float stops, float limit) {
+  constexpr float grain = 0.03f;
+  const float size = std::abs(stops);
+  return stops * size / (size + grain) / std::sqrt(1 + stops * stops / (limit * limit));
+}
+
+}  // namespace
+
+/** Clarity and texture: more or less contrast between neighbouring areas, and in the surface of things. */
+Operator localContrast(const GradeSetup& setup) {
+  const float clarity = std::clamp(setup.params.clarity, -1.f, 1.f);
+  const float texture = std::clamp(setup.params.texture, -1.f, 1.f);
+  if (clarity == 0 && texture == 0) return {};
+  const float areas = clarity * (clarity > 0 ? 1.1f : 0.75f), surface = texture * (texture > 0 ? 1.1f : 0.75f);
+  return {[=](Strip& strip) {
+            relight(strip, [&](int i) {
+              const float stops = areas * soften(strip.contrast[i], 0.9f) + surface * soften(strip.texture[i], 0.45f);
+              return fastExp2(stops);
+            });
+          },
+          true};
+}
+
+}  // namespace pellux

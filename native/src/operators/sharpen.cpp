@@ -1,0 +1,68 @@
+#include <algorithm>
+#include <cmath>
+
+#include "operator.h"
+
+namespace pellux {
+
+namespace {
+
+/** Of the blur that the picture is compared with, in pixels of a large picture. */
+constexpr double radius = 1.4;
+constexpr int widest = 3;
+
+}  // namespace
+
+/** Steeper edges, in luma alone: colours keep clear of fringes. */
+WindowOperator sharpen(const ProcessParams& params, double detailScale) {
+  const float amount = std::clamp(params.sharpen, 0.f, 1.f);
+  if (amount == 0) return {};
+
+  const double sigma = std::max(radius * detailScale, 0.3);
+  const int reach = std::clamp(int(std::ceil(2 * sigma)), 1, widest);
+  float shares[widest + 1]{}, sum = 0;
+  for (int i = 0; i <= reach; i++) {
+    shares[i] = float(std::exp(-i * i / (2 * sigma * sigma)));
+    sum += i == 0 ? shares[i] : 2 * shares[i];
+  }
+  for (float& share : shares) share /= sum;
+
+  const auto run = [=](Window& window) {
+    const int width = window.area.width, height = window.area.height;
+    float* across = window.spare.data();
+    for (int y = 0; y < height; y++) {
+      const float* luma = &window.luma[size_t(y) * width];
+      float* into = across + size_t(y) * width;
+      const auto edge = [&](int x) {
+        float value = shares[0] * luma[x];
+        for (int i = 1; i <= reach; i++) value += shares[i] * (luma[inside(x - i, width)] + luma[inside(x + i, width)]);
+        into[x] = value;
+      };
+      const int end = std::max(reach, width - reach);
+      for (int x = 0; x < std::min(reach, width); x++) edge(x);
+      for (int x = reach; x < end; x++) {
+        float value = shares[0] * luma[x];
+        for (int i = 1; i <= widest; i++) value += shares[i] * (luma[x - std::min(i, reach)] + luma[x + std::min(i, reach)]);
+        into[x] = value;
+      }
+      for (int x = end; x < width; x++) edge(x);
+    }
+    for (int y = 0; y < height; y++) {
+      const float* rows[2 * widest + 1];
+      for (int i = -widest; i <= widest; i++) rows[i + widest] = across + size_t(inside(y + i, height)) * width;
+      float* luma = &window.luma[size_t(y) * width];
+#pragma GCC ivdep
+      for (int x = 0; x < width; x++) {
+        float blurred = shares[0] * rows[widest][x];
+        for (int i = 1; i <= widest; i++) blurred += shares[i] * (rows[widest - i][x] + rows[widest + i][x]);
+        const float detail = luma[x] - blurred, size = std::abs(detail);
+        // Less for what may be noise, and for edges that are steep enough.
+        const float wanted = size / (size + 0.004f) / (1 + 12 * size);
+        luma[x] += 2.4f * amount * detail * wanted;
+      }
+    }
+  };
+  return {run, reach};
+}
+
+}  // namespace pellux

@@ -1,0 +1,60 @@
+import type { MattePlane } from '#shared/matte-types';
+import type { ProcessParams } from '#shared/process-params';
+import { linearFromSrgb, srgbFromLinear } from '#shared/srgb';
+
+type StyleLutParams = Partial<Pick<ProcessParams, 'styleLutPath' | 'styleLutIntensity'>>;
+
+export const styleLutNeedsPersonProtect = ({ styleLutPath, styleLutIntensity }: StyleLutParams): boolean =>
+  Boolean(styleLutPath) && (styleLutIntensity ?? 0) > 0;
+
+export function shouldApplyStyleLutPersonProtect(
+  params: StyleLutParams,
+  mask: MattePlane | null | undefined,
+): mask is MattePlane {
+  return (
+    styleLutNeedsPersonProtect(params) &&
+    mask != null &&
+    mask.width > 0 &&
+    mask.height > 0 &&
+    mask.data?.length === mask.width * mask.height
+  );
+}
+
+/**
+ * Two grades of one frame, the second where the mask shows people. The mask lies over the whole frame, in a size
+ * of its own, and mixes light, as the engine does when it grades both in one go.
+ */
+export function compositeStyleLutPersonProtect(
+  background: Float32Array,
+  person: Float32Array,
+  width: number,
+  height: number,
+  mask: MattePlane,
+): Float32Array {
+  const mixed = new Float32Array(background);
+  for (let y = 0, i = 0; y < height; y++) {
+    for (let x = 0; x < width; x++) {
+      const share = sample(mask, (x + 0.5) / width, (y + 0.5) / height);
+      for (const end = i + 3; i < end; i++) {
+        if (share === 1) mixed[i] = person[i]!;
+        else if (share > 0 && person[i] !== background[i]) {
+          const light = linearFromSrgb(background[i]!);
+          mixed[i] = srgbFromLinear(light + share * (linearFromSrgb(person[i]!) - light));
+        }
+      }
+    }
+  }
+  return mixed;
+}
+
+function sample({ data, width, height }: MattePlane, u: number, v: number): number {
+  const x = u * width - 0.5;
+  const y = v * height - 0.5;
+  const left = Math.floor(x);
+  const top = Math.floor(y);
+  const at = (column: number, row: number) =>
+    data[Math.min(height - 1, Math.max(0, row)) * width + Math.min(width - 1, Math.max(0, column))]!;
+  const across = (row: number) => at(left, row) + (at(left + 1, row) - at(left, row)) * (x - left);
+  const share = across(top) + (across(top + 1) - across(top)) * (y - top);
+  return Math.min(1, Math.max(0, share));
+}

@@ -1,0 +1,68 @@
+import type { IncomingMessage } from 'node:http';
+import { request as httpsRequest } from 'node:https';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { startAlbumService, type RunningService } from '../../src/album-service/server';
+import { createAlbumService, type AlbumService } from '../../src/main/net/album-service';
+import type { ServiceHost } from '../../src/main/net/service-hosts';
+import { spkiPinFromPem } from '../../src/main/net/tls-pinning';
+
+export interface TestService extends RunningService {
+  /** Moves the service's clock. */
+  clock: { now: number };
+  /** The text messages, newest last. */
+  messages: { phone: string; text: string }[];
+  lastCode(): string;
+  host: ServiceHost;
+  /** Lets the started application use this service in place of its own. */
+  env: Record<string, string>;
+  /** The application on a machine of its own. */
+  device(id: string): AlbumService;
+}
+
+/** The real album service in the test's own process, to be turned by its switches. */
+export async function startTestService(): Promise<TestService> {
+  const folder = await mkdtemp(join(tmpdir(), 'pellux-service-'));
+  const clock = { now: Date.now() };
+  const messages: TestService['messages'] = [];
+  const service = await startAlbumService({
+    folder,
+    now: () => clock.now,
+    sendTextMessage: (phone, text) => messages.push({ phone, text }),
+  });
+  const { address, certificate } = service;
+  const host: ServiceHost = { address, certificate, pins: [spkiPinFromPem(certificate)!] };
+  const authority = join(folder, 'authority.pem');
+  await writeFile(authority, certificate);
+  return {
+    ...service,
+    env: {
+      PELLUX_SERVICE_URL: address,
+      PELLUX_SERVICE_PINS: host.pins.join(),
+      NODE_EXTRA_CA_CERTS: authority,
+    },
+    clock,
+    messages,
+    lastCode: () => messages.at(-1)!.text.match(/\d{6}/)![0],
+    host,
+    device: (id) => createAlbumService({ hosts: async () => [host], deviceId: async () => id }),
+    async close() {
+      await service.close();
+      await rm(folder, { recursive: true });
+    },
+  };
+}
+
+/** As the user who agrees on the drive's page. */
+export async function grantOnPage({ address, certificate }: ServiceHost, request: string): Promise<boolean> {
+  const form = new URLSearchParams({ request, decision: 'grant' }).toString();
+  const headers = { 'content-type': 'application/x-www-form-urlencoded' };
+  const answer = await new Promise<IncomingMessage>((resolve, reject) => {
+    httpsRequest(new URL('pan/authorize', address), { method: 'POST', headers, ca: certificate }, resolve)
+      .on('error', reject)
+      .end(form);
+  });
+  answer.resume();
+  return answer.headers.location?.startsWith('/pan/finished') ?? false;
+}
