@@ -22,6 +22,7 @@
       'src/operators/tone_curves.cpp',
       'src/operators/vignette.cpp',
       'src/operators/white_balance.cpp',
+      'src/raw/camera_look.cpp',
       'src/raw/develop.cpp',
       'src/raw/lens_correction.cpp',
       'src/raw/mosaic.cpp',

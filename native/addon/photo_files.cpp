@@ -72,6 +72,11 @@ Napi::Value developRaw(const Napi::CallbackInfo& info) {
   options.miredShift = record.Get("miredShift").ToNumber();
   options.greenShift = record.Get("greenShift").ToNumber();
 
+  if (const Napi::Value camera = record.Get("cameraPicture"); camera.IsTypedArray()) {
+    const auto bytes = camera.As<Napi::Uint8Array>();
+    options.cameraPicture.assign(bytes.Data(), bytes.Data() + bytes.ElementLength());
+  }
+
   const auto development = std::make_shared<Development>();
   return info.Env().GetInstanceData<Jobs>()->start(
       info.Env(), {developPasses(info[0].ToString(), options, development),
@@ -92,6 +97,10 @@ Napi::Value developRaw(const Napi::CallbackInfo& info) {
                      raw.Set("denoiseStrength", done.denoiseStrength);
                      raw.Set("denoisePath", done.denoisePath);
                      raw.Set("demosaicQuality", done.demosaicQuality);
+                     if (done.magenta) {
+                       raw.Set("colorMagentaIndex", done.magenta);
+                       raw.Set("colorWarning", "显影后的颜色偏洋红，可改用“机内直出”或调整白平衡");
+                     }
 
                      const auto result = Napi::Object::New(env);
                      result.Set("width", done.frame.width);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "camera_look.h"
 #include "lens_correction.h"
 #include "lens_database.h"
 #include "raw_file.h"
@@ -88,6 +89,7 @@ struct Work {
   Frame picture;
   std::unique_ptr<Resampler> measuring, scaling;
   float toSrgb[3][3];
+  std::optional<CameraLook> look;
   LensCorrection lens;
   int flip = 0;
 
@@ -144,6 +146,8 @@ struct Work {
       for (int j = 0; j < 3; j++) toSrgb[i][j] = float(matrix[i][j] * told.exposureScale);
     }
 
+    compareWithCamera(asShot, colour);
+
     const int width = file->width(), height = file->height(), longEdge = std::max(width, height);
     const double scale = options.maxLongEdge ? std::min(1., double(options.maxLongEdge) / longEdge) : 1;
     const int toWidth = std::max(1, int(std::lround(width * scale)));
@@ -173,6 +177,29 @@ struct Work {
       told.lensCorrectDetail = lens.detail;
     } else {
       told.lensCorrectDetail = "off";
+    }
+  }
+
+  /** As shot, whatever white balance was asked for: only that is in the camera's picture. */
+  void compareWithCamera(const Vector3& asShot, const CameraColour& colour) {
+    const Matrix3 matrix = colour.toSrgb(asShot);
+    for (size_t i = 0; i < size_t(measured.width) * measured.height; i++) {
+      float* const pixel = measured.memory.get() + 3 * i;
+      for (int c = 0; c < 3; c++) pixel[c] *= float(asShot[c]);
+      toDisplay(pixel, matrix, result->exposureScale);
+    }
+    look = CameraLook::between(measured, options.cameraPicture);
+    // A pink scene is pink in the camera's picture too. Without one, only the strongest cast is suspect.
+    const bool compared = !options.cameraPicture.empty();
+    const double magenta = magentaOf(measured) - (compared ? magentaOf(options.cameraPicture) : 0);
+    if (magenta > (compared ? 2.5 : 12)) result->magenta = magenta;
+  }
+
+  static void toDisplay(float* pixel, const Matrix3& toSrgb, double scale) {
+    blendHighlight(pixel);
+    const double r = pixel[0], g = pixel[1], b = pixel[2];
+    for (int c = 0; c < 3; c++) {
+      pixel[c] = srgbFromLinear(float(scale * (toSrgb[c][0] * r + toSrgb[c][1] * g + toSrgb[c][2] * b)));
     }
   }
 
@@ -208,6 +235,7 @@ struct Work {
         for (int c = 0; c < 3; c++) {
           pixel[c] = srgbFromLinear(toSrgb[c][0] * r + toSrgb[c][1] * g + toSrgb[c][2] * b);
         }
+        if (look) look->apply(pixel);
       }
     }
   }

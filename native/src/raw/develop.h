@@ -1,4 +1,5 @@
 #pragma once
+#include <cstdint>
 #include <memory>
 #include <string>
 #include <vector>
@@ -28,6 +29,8 @@ struct DevelopOptions {
   bool lensCorrect = true;
   /** From the mode's white balance: mired towards colder light, and the distance towards greener light. */
   double miredShift = 0, greenShift = 0;
+  /** The camera's own picture, small: RGB bytes. The development takes its look. Empty without one. */
+  std::vector<uint8_t> cameraPicture;
 };
 
 struct Development {
@@ -41,6 +44,7 @@ struct Development {
   std::string lensCorrectMatch, lensCorrectDetail;
   double denoiseStrength = 0;
   std::string denoisePath, demosaicQuality;
+  /** How much more the colours lean to magenta than the scene explains, in percent; 0 when nothing is wrong. */
   double magenta = 0;
 };
 
