@@ -23,6 +23,7 @@
       'src/operators/vignette.cpp',
       'src/operators/white_balance.cpp',
       'src/raw/camera_look.cpp',
+      'src/raw/denoise.cpp',
       'src/raw/develop.cpp',
       'src/raw/lens_correction.cpp',
       'src/raw/mosaic.cpp',

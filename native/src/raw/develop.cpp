@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "camera_look.h"
+#include "denoise.h"
 #include "lens_correction.h"
 #include "lens_database.h"
 #include "raw_file.h"
@@ -90,6 +91,8 @@ struct Work {
   std::unique_ptr<Resampler> measuring, scaling;
   float toSrgb[3][3];
   std::optional<CameraLook> look;
+  DenoiseChoice denoise;
+  std::unique_ptr<Denoiser> denoiser;
   LensCorrection lens;
   int flip = 0;
 
@@ -98,12 +101,16 @@ struct Work {
     flip = file->flip();
     file->unpackSensor();
     constexpr double none[3] = {1, 1, 1};
-    hasMosaic = file->hasMosaic();
+    denoise = denoiseChoice(options.denoiseMode, file->imgdata.other.iso_speed);
+    // Its colours hold better together where grain is to go.
+    const bool byDht = denoise.grain && file->imgdata.idata.filters > 1000;
+    hasMosaic = file->hasMosaic() && !byDht;
+    result->demosaicQuality = byDht ? "dht" : hasMosaic ? "ratio" : "ahd";
     if (hasMosaic) {
       mosaic = file->mosaic(none);
       planes = mosaic.planes(std::clamp(std::max(file->width(), file->height()) / (4 * measuredEdge), 1, 8));
     } else {
-      file->interpolate(false);
+      file->interpolate(byDht, gainsAsShot(*file).data());
       planes = file->planes(none);
     }
     const double scale = std::min(1., double(measuredEdge) / std::max(file->width(), file->height()));
@@ -166,8 +173,9 @@ struct Work {
       planes = planesOf(whole);
     }
     if (!interpolates || scale < 1) scaling = std::make_unique<Resampler>(planes, width, height, picture);
-    told.demosaicQuality = "ratio";
-    told.denoisePath = "off";
+    told.denoiseStrength = denoise.strength;
+    told.denoisePath = !denoise.strength ? "off" : denoise.grain ? "classical_v2" : "chroma_v2";
+    if (denoise.strength) denoiser = std::make_unique<Denoiser>(picture, denoise);
     if (options.lensCorrect) {
       const RawFacts& facts = told.facts;
       lens = LensCorrection({facts.make, facts.model, facts.lensMake, facts.lensModel, facts.focalMm, facts.aperture},
@@ -243,6 +251,7 @@ struct Work {
   /** Straightens what the lens has bent, and turns the picture upright. */
   void startPlacing() {
     file.reset();
+    denoiser.reset();
     whole = {};
     if (flip || lens.distortion) {
       result->frame = flip & 4 ? Frame(picture.height, picture.width) : Frame(picture.width, picture.height);
@@ -313,17 +322,23 @@ std::vector<Pass> developPasses(const std::string& path, const DevelopOptions& o
   work->path = path;
   work->options = options;
   work->result = std::move(result);
-  return {
+  std::vector<Pass> passes{
       // The lens profiles take a while to read, once.
       {2, [work](int block) { block == 0 ? work->open() : work->readProfiles(); }},
       {bands, [work](int band) { work->measuring->run(band, bands); }},
       {1, [work](int) { work->decide(); }},
       {bands, [work](int band) { work->demosaic(band); }},
       {bands, [work](int band) { if (work->scaling) work->scaling->run(band, bands); }},
-      {bands, [work](int band) { work->render(band); }},
-      {1, [work](int) { work->startPlacing(); }},
-      {bands, [work](int band) { work->place(band); }},
   };
+  for (int step = 0; step < Denoiser::steps; step++) {
+    passes.push_back({bands, [work, step](int band) {
+                        if (work->denoiser) work->denoiser->run(step, band, bands);
+                      }});
+  }
+  passes.push_back({bands, [work](int band) { work->render(band); }});
+  passes.push_back({1, [work](int) { work->startPlacing(); }});
+  passes.push_back({bands, [work](int band) { work->place(band); }});
+  return passes;
 }
 
 }  // namespace pellux
