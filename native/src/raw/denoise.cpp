@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 namespace pellux {
 
@@ -31,10 +32,7 @@ DenoiseChoice denoiseChoice(const std::string& mode, double iso) {
 
 Denoiser::Denoiser(Frame& frame, DenoiseChoice choice)
     : frame_(frame), choice_(choice), width_(frame.width), height_(frame.height) {
-  const size_t size = size_t(width_) * height_;
-  for (int c = 0; c < 3; c++) {
-    for (Planes* const planes : {&smooth_[0], &smooth_[1], &kept_}) (*planes)[c].resize(size);
-  }
+  for (Frame* const planes : {&smooth_[0], &smooth_[1], &kept_}) *planes = Frame(width_, height_);
 }
 
 void Denoiser::run(int step, int band, int bands) {
@@ -55,19 +53,21 @@ void Denoiser::separate(int from, int to) {
   for (int y = from; y < to; y++) {
     const float* const pixels = frame_.row(y);
     const size_t row = size_t(width_) * y;
+    float *const light = plane(smooth_[0], 0) + row, *const red = plane(smooth_[0], 1) + row,
+                *const blue = plane(smooth_[0], 2) + row;
     for (int x = 0; x < width_; x++) {
       float root[3];
       for (int c = 0; c < 3; c++) root[c] = std::sqrt(std::max(0.f, pixels[3 * x + c] + pedestal));
-      smooth_[0][0][row + x] = (root[0] + 2 * root[1] + root[2]) / 4;
-      smooth_[0][1][row + x] = root[0] - root[1];
-      smooth_[0][2][row + x] = root[2] - root[1];
+      light[x] = (root[0] + 2 * root[1] + root[2]) / 4;
+      red[x] = root[0] - root[1];
+      blue[x] = root[2] - root[1];
     }
   }
 }
 
 void Denoiser::measure() {
   for (int c = 0; c < 3; c++) {
-    const std::vector<float>& plane = smooth_[0][c];
+    const float* const samples = plane(smooth_[0], c);
     std::vector<float> restless;
     for (int top = 1; top + tile < height_; top += 3 * tile) {
       for (int left = 1; left + tile < width_; left += 3 * tile) {
@@ -75,7 +75,8 @@ void Denoiser::measure() {
         for (int y = top; y < top + tile; y++) {
           for (int x = left; x < left + tile; x++) {
             const size_t i = size_t(width_) * y + x;
-            sum += std::abs(plane[i] - (plane[i - 1] + plane[i + 1] + plane[i - width_] + plane[i + width_]) / 4);
+            sum += std::abs(samples[i] -
+                            (samples[i - 1] + samples[i + 1] + samples[i - width_] + samples[i + width_]) / 4);
           }
         }
         restless.push_back(sum / (tile * tile));
@@ -94,8 +95,8 @@ void Denoiser::peel(int layer, int from, int to) {
   constexpr float weights[5] = {1 / 16.f, 4 / 16.f, 6 / 16.f, 4 / 16.f, 1 / 16.f};
   std::vector<float> line(width_);
   for (int c = 0; c < 3; c++) {
-    const std::vector<float>& source = smooth_[layer % 2][c];
-    std::vector<float>& target = smooth_[(layer + 1) % 2][c];
+    const float* const source = plane(smooth_[layer % 2], c);
+    float* const target = plane(smooth_[(layer + 1) % 2], c);
     const bool spared = c == 0 && (!choice_.grain || layer >= grainLayers);
     const float sigmas = float(c == 0 ? 2.2 * choice_.strength : 1.5 + 4 * choice_.strength);
     const float limit = spared ? 0 : sigmas * noise_[c] * noiseOfLayer[layer];
@@ -103,7 +104,7 @@ void Denoiser::peel(int layer, int from, int to) {
       std::fill(line.begin(), line.end(), 0.f);
       for (int tap = 0; tap < 5; tap++) {
         const int row = std::clamp(y + (tap - 2) * reach, 0, height_ - 1);
-        const float* const samples = source.data() + size_t(width_) * row;
+        const float* const samples = source + size_t(width_) * row;
         for (int x = 0; x < width_; x++) line[x] += weights[tap] * samples[x];
       }
       const size_t row = size_t(width_) * y;
@@ -118,7 +119,7 @@ void Denoiser::peel(int layer, int from, int to) {
       for (int x = inner; x < width_ - inner; x++) smooth(x, [](int at) { return at; });
       for (int x = std::max(inner, width_ - inner); x < width_; x++) smooth(x, clamped);
 
-      float* const kept = kept_[c].data() + row;
+      float* const kept = plane(kept_, c) + row;
       for (int x = 0; x < width_; x++) {
         const float detail = source[row + x] - target[row + x];
         // Gentle to what clearly stands out.
@@ -135,7 +136,7 @@ void Denoiser::join(int from, int to) {
     const size_t row = size_t(width_) * y;
     for (int x = 0; x < width_; x++) {
       float value[3];
-      for (int c = 0; c < 3; c++) value[c] = smooth_[layers % 2][c][row + x] + kept_[c][row + x];
+      for (int c = 0; c < 3; c++) value[c] = plane(smooth_[layers % 2], c)[row + x] + plane(kept_, c)[row + x];
       const float green = value[0] - (value[1] + value[2]) / 4;
       const float root[3] = {green + value[1], green, green + value[2]};
       for (int c = 0; c < 3; c++) pixels[3 * x + c] = root[c] * std::abs(root[c]) - pedestal;

@@ -1,7 +1,5 @@
 #pragma once
-#include <array>
 #include <string>
-#include <vector>
 
 #include "frame.h"
 
@@ -27,18 +25,17 @@ class Denoiser {
   void run(int step, int band, int bands);
 
  private:
-  /** Light and two colour differences, each a whole picture. */
-  using Planes = std::array<std::vector<float>, 3>;
-
   void separate(int from, int to);
   void measure();
   void peel(int layer, int from, int to);
   void join(int from, int to);
+  float* plane(const Frame& frame, int c) const { return frame.memory.get() + size_t(width_) * height_ * c; }
 
   Frame& frame_;
   DenoiseChoice choice_;
   int width_, height_;
-  Planes smooth_[2], kept_;
+  /** Not pixel by pixel: first all of the light, then all of each of the two colour differences. */
+  Frame smooth_[2], kept_;
   float noise_[3] = {};
 };
 
