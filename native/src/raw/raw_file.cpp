@@ -1,5 +1,7 @@
 #include "raw_file.h"
 
+#include <omp.h>
+
 #include <algorithm>
 #include <stdexcept>
 
@@ -95,7 +97,12 @@ void RawFile::interpolate(bool byDht, const double gains[3]) {
   const double largest = std::max({gains[0], gains[1], gains[2]});
   for (int c = 0; c < 4; c++) params.user_mul[c] = float(gains[c == 3 ? 1 : c]);
   for (int c = 0; c < 3; c++) interpolated_[c] = gains[c] / largest;
-  check(dcraw_process());
+  // Its threads get in each other's way there, and the picture would be a little different each time.
+  const int threads = omp_get_max_threads();
+  if (byDht) omp_set_num_threads(1);
+  const int error = dcraw_process();
+  omp_set_num_threads(threads);
+  check(error);
 }
 
 std::vector<Plane> RawFile::planes(const double gains[3]) const {
