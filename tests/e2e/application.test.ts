@@ -15,7 +15,7 @@ test('a photo is opened, and its frame follows the exposure slider', async () =>
     .toFile(photo);
   app.desktop.openFiles = () => [photo];
   const centre = () =>
-    page.locator('canvas').evaluate((canvas: HTMLCanvasElement) => {
+    page.getByRole('img', { name: '效果图' }).evaluate((canvas: HTMLCanvasElement) => {
       const { width, height } = canvas;
       return [width, height, ...canvas.getContext('2d')!.getImageData(width / 2, height / 2, 1, 1).data];
     });

@@ -1,4 +1,4 @@
-import { onBeforeUnmount, ref, watch, type Ref } from 'vue';
+import { onBeforeUnmount, onMounted, ref, watch, type Ref } from 'vue';
 import type { Size } from '#shared/displayed-frame';
 import { zoomDisplayFactor, type PreviewQualityMode } from '#shared/preview-quality';
 import {
@@ -42,14 +42,13 @@ export function usePreviewRequests(view: RequestView) {
 
   const currentPreviewLongEdge = () => currentPreviewPlan().settle;
 
-  watch(
-    () => library.selectedPhoto?.id,
-    () => {
-      const photo = library.selectedPhoto;
-      if (photo) void editor.openPhoto(photo, currentPreviewLongEdge());
-    },
-    { immediate: true },
-  );
+  function openSelected() {
+    const photo = library.selectedPhoto;
+    if (photo) void editor.openPhoto(photo, currentPreviewLongEdge());
+  }
+  watch(() => library.selectedPhoto?.id, openSelected);
+  // Not before: the stage's size says how large the preview must be.
+  onMounted(openSelected);
 
   // --- Larger decodes
 

@@ -110,8 +110,8 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
   // --- Wheel
 
   let pendingAnchor: WheelAnchor | null = null;
-  // Scroll offsets are whole pixels. While the pointer rests, the same point is held through all the steps, or
-  // their rounding would add up.
+  // While the pointer rests, all steps hold the same point. Scroll offsets are whole pixels, whose rounding would
+  // add up, and a picture smaller than the stage stays in its middle: the point comes back to the pointer later.
   let heldAnchor: (WheelAnchor & { scroll: ScrollPosition }) | null = null;
 
   function wheelAnchorElements(clientX: number) {
@@ -164,21 +164,15 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
 
   function holdUnderPointer(anchor: WheelAnchor): boolean {
     const { native, pointer, viewport, canvas } = anchor;
-    const place = () => {
-      const box = canvas.getBoundingClientRect();
-      return {
-        x: box.left + (native.x * box.width) / nativeSize.value.width,
-        y: box.top + (native.y * box.height) / nativeSize.value.height,
-      };
-    };
-    if (!canvas.isConnected || canvas.getBoundingClientRect().width === 0) return false;
+    const box = canvas.getBoundingClientRect();
+    if (!canvas.isConnected || box.width === 0) return false;
     const current = { left: viewport.scrollLeft, top: viewport.scrollTop };
-    scrollAll(anchoredScrollPosition({ current, pointerClient: pointer, renderedAnchorClient: place() }));
-
-    // At the picture's edges the point can't be held; the next step then starts from what is seen.
-    const reached = place();
-    const held = Math.abs(reached.x - pointer.x) <= 1 && Math.abs(reached.y - pointer.y) <= 1;
-    heldAnchor = held ? { ...anchor, scroll: { left: viewport.scrollLeft, top: viewport.scrollTop } } : null;
+    const renderedAnchorClient = {
+      x: box.left + (native.x * box.width) / nativeSize.value.width,
+      y: box.top + (native.y * box.height) / nativeSize.value.height,
+    };
+    scrollAll(anchoredScrollPosition({ current, pointerClient: pointer, renderedAnchorClient }));
+    heldAnchor = { ...anchor, scroll: { left: viewport.scrollLeft, top: viewport.scrollTop } };
     return true;
   }
 

@@ -8,7 +8,7 @@ const MAX_CACHED_EDITS = 200;
 const PERSIST_DEBOUNCE_MS = 400;
 const PERSIST_MAX_WAIT_MS = 1000;
 
-/** The edits of the photos seen last, newest last. What is not in its file yet is never let go. */
+/** The edits of the photos seen last, newest last. What is not in its file yet stays, with all after it. */
 const photoEditCache = new Map<string, PhotoEditSnapshot>();
 const unsaved = new Map<string, { since: number; timer?: ReturnType<typeof setTimeout> }>();
 /** What the photo's edit file is going through: one thing after the other, the newest content last. */
@@ -25,8 +25,8 @@ export function cachePhotoEdit(photoId: string, edit: PhotoEditSnapshot) {
   photoEditCache.delete(photoId);
   photoEditCache.set(photoId, edit);
   for (const oldId of photoEditCache.keys()) {
-    if (photoEditCache.size <= MAX_CACHED_EDITS) break;
-    if (!unsaved.has(oldId) && !fileWork.has(oldId)) photoEditCache.delete(oldId);
+    if (photoEditCache.size <= MAX_CACHED_EDITS || unsaved.has(oldId) || fileWork.has(oldId)) break;
+    photoEditCache.delete(oldId);
   }
 }
 
@@ -48,7 +48,23 @@ export function schedulePersistPhotoEdit(photoId: string) {
   const { since = now, timer } = unsaved.get(photoId) ?? {};
   clearTimeout(timer);
   const wait = Math.max(0, Math.min(PERSIST_DEBOUNCE_MS, since + PERSIST_MAX_WAIT_MS - now));
-  unsaved.set(photoId, { since, timer: setTimeout(() => void persistPhotoEditNow(photoId), wait) });
+  unsaved.set(photoId, { since, timer: setTimeout(() => persistWhenDue(photoId), wait) });
+}
+
+/** A paste may reach thousands of photos: their files must not hold up the window. */
+const MAX_WRITES_AT_ONCE = 8;
+const due: string[] = [];
+let writing = 0;
+
+function persistWhenDue(photoId: string) {
+  due.push(photoId);
+  if (writing < MAX_WRITES_AT_ONCE) void persistDue();
+}
+
+async function persistDue() {
+  writing++;
+  for (let next = due.shift(); next !== undefined; next = due.shift()) await persistPhotoEditNow(next);
+  writing--;
 }
 
 /** Answers whether the file holds the photo's newest edit now. */
@@ -79,13 +95,20 @@ export function persistPhotoEditNow(photoId: string): Promise<boolean> {
 export const unsavedPhotoIds = () => [...new Set([...unsaved.keys(), ...fileWork.keys()])];
 
 /** Forgets the edit, and lets nothing that was on its way come back after `removeFile`. */
-export function forgetPhotoEdit(photoId: string, removeFile: () => Promise<void>): Promise<void> {
+export async function forgetPhotoEdit(photoId: string, removeFile: () => Promise<void>) {
+  const edit = photoEditCache.get(photoId);
   forget(photoId);
-  return queueFileWork(photoId, async () => {
-    forget(photoId);
-    await removeFile();
+  try {
+    await queueFileWork(photoId, async () => {
+      forget(photoId);
+      await removeFile();
+    });
     unreadable.delete(photoId);
-  });
+  } catch (failure) {
+    // What could not be removed is still the photo's edit.
+    if (edit && !photoEditCache.has(photoId)) rememberPhotoEdit(photoId, edit);
+    throw failure;
+  }
 }
 
 function forget(photoId: string) {

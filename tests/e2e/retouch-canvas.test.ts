@@ -1,0 +1,144 @@
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+
+let app: LaunchedApp;
+let page: Page;
+
+/** Its left half is darker than its right one. */
+async function takePhoto(path: string) {
+  const half = sharp({ create: { width: 750, height: 1000, channels: 3, background: '#404040' } });
+  await sharp({ create: { width: 1500, height: 1000, channels: 3, background: '#909090' } })
+    .composite([{ input: await half.png().toBuffer(), left: 0, top: 0 }])
+    .jpeg({ quality: 95 })
+    .toFile(path);
+}
+
+beforeAll(async () => {
+  app = await launchApp({ signedIn: true });
+  page = app.page;
+  const photo = join(app.dataDir, 'a.jpg');
+  await takePhoto(photo);
+  app.desktop.openFiles = () => [photo];
+  await page.getByRole('button', { name: '打开照片' }).click();
+  await page.waitForFunction(() => (document.querySelector('canvas')?.width ?? 0) > 600);
+});
+
+afterAll(async () => {
+  await app?.quit();
+  await removeDataDir(app.dataDir);
+});
+
+const frame = (name: string) => page.getByRole('img', { name, exact: true });
+const boxOf = async (name: string) => (await frame(name).boundingBox())!;
+
+/** The grey that the canvas holds at a share of its width, in the middle of its height. */
+const greyAt = (name: string, share: number) =>
+  frame(name).evaluate((canvas: HTMLCanvasElement, x) => {
+    const { width, height } = canvas;
+    return canvas.getContext('2d')!.getImageData(Math.floor(x * width), height / 2, 1, 1).data[0]!;
+  }, share);
+
+const paintedRatio = () =>
+  frame('效果图').evaluate((canvas: HTMLCanvasElement) => canvas.width / canvas.height);
+
+async function drag(from: { x: number; y: number }, to: { x: number; y: number }, hold = 0) {
+  await page.mouse.move(from.x, from.y);
+  await page.mouse.down();
+  await page.waitForTimeout(hold);
+  await page.mouse.move(to.x, to.y, { steps: 8 });
+  await page.mouse.up();
+}
+
+test('the unedited frame stands beside the graded one in each view, at the same place', async () => {
+  const slider = (await page.getByRole('slider', { name: '曝光' }).boundingBox())!;
+  await page.mouse.click(slider.x + 0.8 * slider.width, slider.y + slider.height / 2);
+  await expect.poll(() => greyAt('效果图', 0.25)).toBeGreaterThan(0x50);
+
+  await page.keyboard.press('`');
+  await frame('原图').waitFor();
+  expect(await frame('效果图').isVisible()).toBe(false);
+  expect(await greyAt('原图', 0.25)).toBeCloseTo(0x40, -1);
+
+  const choose = async (view: string) => {
+    await page.getByRole('combobox', { name: '对比视图' }).click();
+    await page.getByRole('option', { name: view }).click();
+  };
+  await choose('分割对比');
+  expect(await boxOf('原图')).toEqual(await boxOf('效果图'));
+  const line = page.getByRole('slider', { name: '对比分割线' });
+  await line.press('Shift+ArrowLeft');
+  expect(await line.getAttribute('aria-valuenow')).toBe('40');
+
+  const middle = async (name: string) => {
+    const canvas = await boxOf(name);
+    const pane = (await frame(name).locator('../..').boundingBox())!;
+    return (pane.x + pane.width / 2 - canvas.x) / canvas.width;
+  };
+  await choose('并排对比');
+  expect(await middle('原图')).toBeCloseTo(await middle('效果图'), 2);
+  expect(await greyAt('原图', 0.25)).toBeLessThan(await greyAt('效果图', 0.25));
+
+  await page.keyboard.press('`');
+  await frame('原图').waitFor({ state: 'detached' });
+});
+
+test('a photo is levelled with the hand, cropped to a ratio, turned, and the screen shows it', async () => {
+  await page.getByRole('tab', { name: '裁剪旋转' }).click();
+  const panelValue = () =>
+    page.getByRole('slider', { name: '水平旋转，双击归零' }).getAttribute('aria-valuenow');
+  const handle = (await page.getByRole('slider', { name: '水平旋转', exact: true }).boundingBox())!;
+  const whole = await boxOf('效果图');
+  const centre = { x: whole.x + whole.width / 2, y: whole.y + whole.height / 2 };
+  const grip = { x: handle.x + handle.width / 2, y: handle.y + handle.height / 2 };
+  const reach = centre.y - grip.y;
+  const atAngle = (degrees: number) => {
+    const angle = (degrees * Math.PI) / 180;
+    return { x: centre.x + reach * Math.sin(angle), y: centre.y - reach * Math.cos(angle) };
+  };
+  await drag(grip, atAngle(10));
+  expect(Number(await panelValue())).toBeCloseTo(10, 0);
+  await page.getByRole('slider', { name: '水平旋转，双击归零' }).dblclick();
+  expect(await panelValue()).toBe('0');
+
+  await page.getByRole('button', { name: '1:1' }).click();
+  const corner = (await page.getByRole('button', { name: /^右下角/ }).boundingBox())!;
+  await drag({ x: corner.x + 7, y: corner.y + 7 }, { x: corner.x - 80, y: corner.y - 20 });
+  await page.getByRole('button', { name: '完成裁剪' }).click();
+  await expect.poll(paintedRatio).toBeCloseTo(1, 1);
+
+  await page.getByRole('tab', { name: '裁剪旋转' }).click();
+  await page.getByRole('button', { name: '↻ 90°' }).click();
+  await page.getByRole('button', { name: '完成裁剪' }).click();
+  await page.getByRole('button', { name: '完成裁剪' }).waitFor({ state: 'detached' });
+  await expect.poll(paintedRatio).toBeCloseTo(1000 / 1500, 2);
+});
+
+test('the wheel holds the point under the pointer, and a held press moves the picture with the hand', async () => {
+  const fitted = await boxOf('效果图');
+  // A pointer stands on whole pixels.
+  const pointer = {
+    x: Math.round(fitted.x + 0.55 * fitted.width),
+    y: Math.round(fitted.y + 0.6 * fitted.height),
+  };
+  const pointAt = async () => {
+    const box = await boxOf('效果图');
+    return { x: (pointer.x - box.x) / box.width, y: (pointer.y - box.y) / box.height, width: box.width };
+  };
+  const start = await pointAt();
+  await page.mouse.move(pointer.x, pointer.y);
+  for (let step = 0; step < 40; step++) await page.mouse.wheel(0, step < 35 ? -90 : 90);
+  await expect.poll(async () => (await pointAt()).width).toBeGreaterThan(3 * fitted.width);
+  const zoomed = await pointAt();
+  expect(Math.abs(zoomed.x - start.x) * zoomed.width, 'pixels off the pointer').toBeLessThan(1.5);
+  expect(Math.abs(zoomed.y - start.y) * zoomed.width, 'pixels off the pointer').toBeLessThan(1.5);
+
+  const before = await boxOf('效果图');
+  await drag(pointer, { x: pointer.x + 60, y: pointer.y - 40 }, 300);
+  const after = await boxOf('效果图');
+  expect([after.x - before.x, after.y - before.y]).toEqual([60, -40]);
+  await drag(pointer, { x: pointer.x + 60, y: pointer.y }, 0);
+  expect((await boxOf('效果图')).x, 'a quick drag stays free for tools').toBe(after.x);
+});
