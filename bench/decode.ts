@@ -10,7 +10,7 @@ const WIDTH = 6000;
 const HEIGHT = 4000;
 const ROUNDS = 9;
 
-/** Decodes without the child process around them; `photo-switch` measures with it. */
+/** Decodes without the child process around them. */
 export const decode: Benchmark = {
   name: 'decode',
   async measure() {
