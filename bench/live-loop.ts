@@ -31,7 +31,9 @@ export const liveLoop: Benchmark = {
       );
       const slider = await evaluate<{ x: number; y: number; width: number }>(`(async () => {
         for (;;) {
-          const slider = document.querySelector('[role=slider][aria-label="曝光"]:not([aria-disabled=true])');
+          const tone = [...document.querySelectorAll('[aria-expanded=false]')];
+          tone.find((button) => button.textContent.trim() === '影调')?.click();
+          const slider = document.querySelector('[role=slider][aria-label^="曝光"]:not([aria-disabled=true])');
           if (slider) {
             const { x, y, width, height } = slider.getBoundingClientRect();
             return { x, y: y + height / 2, width };

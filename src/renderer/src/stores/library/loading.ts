@@ -1,9 +1,8 @@
 import type { LibraryPhoto, PhotoIdRemap } from '#shared/library-types';
-import { inNameOrder } from '#shared/photo-files';
 import { migrateLibraryPhotosToOpaqueIds, remapIdKeyedRecord, remapIdKeyedSet } from '#shared/photo-id';
 import { failureText } from '../../lib/failure-text';
 import { useWorkspaceStore } from '../workspace';
-import { asFound, asMissing, isInFolder, mergePhotosByPath } from './merge';
+import { asFound, asMissing, inListOrder, isInFolder, mergePhotosByPath } from './merge';
 import { persistExportedIds, persistMarks, type LibraryState } from './state';
 
 /** Whether the list still belongs to the project that an answer was asked for. */
@@ -24,7 +23,7 @@ export function loadingActions(state: LibraryState) {
   };
 
   function show(list: readonly LibraryPhoto[]) {
-    photos.value = inNameOrder(list);
+    photos.value = inListOrder(list, photos.value);
     status.value = 'ready';
     dropLostSelection();
   }
@@ -76,7 +75,7 @@ export function loadingActions(state: LibraryState) {
     state.batchSelectedIds.value = [];
     const migration = migrate(cached);
     // Files that are really gone are found out when they are shown.
-    photos.value = inNameOrder(migration.photos.map((photo) => (photo.missing ? asFound(photo) : photo)));
+    photos.value = migration.photos.map((photo) => (photo.missing ? asFound(photo) : photo));
     status.value = photos.value.length > 0 ? 'ready' : 'scanning';
     dropLostSelection();
     if (migration.changed) void sync();
@@ -209,7 +208,7 @@ export function loadingActions(state: LibraryState) {
     useWorkspaceStore().rememberAddedPaths(added.map(({ path }) => path));
     const merged = mergePhotosByPath(photos.value, added);
     if (merged.length === photos.value.length) return;
-    photos.value = inNameOrder(merged);
+    photos.value = inListOrder(merged, photos.value);
     status.value = 'ready';
     void sync();
   }
