@@ -76,7 +76,6 @@ double exposureScaleOf(const Frame& measured, const Vector3& gains, const Matrix
 }
 
 struct Work {
-  std::string path;
   DevelopOptions options;
   std::shared_ptr<Development> result;
 
@@ -96,10 +95,8 @@ struct Work {
   LensCorrection lens;
   int flip = 0;
 
-  void open() {
-    file = std::make_unique<RawFile>(path);
+  void prepare() {
     flip = file->flip();
-    file->unpackSensor();
     constexpr double none[3] = {1, 1, 1};
     denoise = denoiseChoice(options.denoiseMode, file->imgdata.other.iso_speed);
     // Its colours hold better together where grain is to go.
@@ -116,10 +113,6 @@ struct Work {
     const double scale = std::min(1., double(measuredEdge) / std::max(file->width(), file->height()));
     measured = Frame(std::max(1, int(file->width() * scale)), std::max(1, int(file->height() * scale)));
     measuring = std::make_unique<Resampler>(planes, file->width(), file->height(), measured);
-  }
-
-  void readProfiles() const {
-    if (options.lensCorrect) lensDatabase();
   }
 
   void decide() {
@@ -316,15 +309,29 @@ EmbeddedPreview readEmbeddedPreview(const std::string& path) {
   return preview;
 }
 
-std::vector<Pass> developPasses(const std::string& path, const DevelopOptions& options,
+std::vector<Pass> unpackPasses(const std::string& path, std::shared_ptr<UnpackedRaw> result) {
+  return {{2, [=](int block) {
+             if (block == 0) {
+               result->file = std::make_unique<RawFile>(path);
+               result->file->unpackSensor();
+             } else {
+               // They take a while to read, once.
+               lensDatabase();
+             }
+           }}};
+}
+
+UnpackedRaw::UnpackedRaw() = default;
+UnpackedRaw::~UnpackedRaw() = default;
+
+std::vector<Pass> developPasses(UnpackedRaw& unpacked, const DevelopOptions& options,
                                 std::shared_ptr<Development> result) {
   const auto work = std::make_shared<Work>();
-  work->path = path;
+  work->file = std::move(unpacked.file);
   work->options = options;
   work->result = std::move(result);
   std::vector<Pass> passes{
-      // The lens profiles take a while to read, once.
-      {2, [work](int block) { block == 0 ? work->open() : work->readProfiles(); }},
+      {1, [work](int) { work->prepare(); }},
       {bands, [work](int band) { work->measuring->run(band, bands); }},
       {1, [work](int) { work->decide(); }},
       {bands, [work](int band) { work->demosaic(band); }},

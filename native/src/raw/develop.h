@@ -56,7 +56,17 @@ struct EmbeddedPreview {
 };
 EmbeddedPreview readEmbeddedPreview(const std::string& path);
 
+class RawFile;
+
+/** A file with its sensor's data in memory, for one development. */
+struct UnpackedRaw {
+  UnpackedRaw();
+  ~UnpackedRaw();
+  std::unique_ptr<RawFile> file;
+};
+std::vector<Pass> unpackPasses(const std::string& path, std::shared_ptr<UnpackedRaw>);
+
 /** The passes write the result; its frame is upright and sRGB-encoded. */
-std::vector<Pass> developPasses(const std::string& path, const DevelopOptions&, std::shared_ptr<Development>);
+std::vector<Pass> developPasses(UnpackedRaw&, const DevelopOptions&, std::shared_ptr<Development>);
 
 }  // namespace pellux

@@ -10,7 +10,7 @@ export const isLibRawAvailable = (): boolean => hasLibRaw();
 const WB_TINT_SPAN = 0.026;
 
 /** Develops the sensor's data: upright, its long edge no longer than asked for. */
-export async function decodeRawSource(
+export function decodeRawSource(
   sourcePath: string,
   maxLongEdge: number,
   wbMode: RawWbMode,
@@ -26,7 +26,7 @@ export async function decodeRawSource(
     denoiseMode,
     miredShift: WB_TEMP_MIRED_SPAN * clampWbSlider(temperature),
     greenShift: WB_TINT_SPAN * clampWbSlider(tint),
-    cameraPicture: await readCameraPicture(sourcePath),
+    cameraPicture: readCameraPicture(sourcePath),
   });
 }
 
@@ -34,15 +34,18 @@ export async function decodeRawSource(
 const CAMERA_PICTURE_EDGE = 256;
 
 async function readCameraPicture(sourcePath: string): Promise<Uint8Array | undefined> {
-  const { jpeg } = await readRawPreview(sourcePath);
-  if (!jpeg) return undefined;
-  return sharp(jpeg)
-    .resize({ width: CAMERA_PICTURE_EDGE, height: CAMERA_PICTURE_EDGE, fit: 'inside', kernel: 'cubic' })
-    .toColourspace('srgb')
-    .removeAlpha()
-    .raw()
-    .toBuffer()
-    .catch(() => undefined);
+  try {
+    const { jpeg } = await readRawPreview(sourcePath);
+    if (!jpeg) return undefined;
+    return await sharp(jpeg)
+      .resize({ width: CAMERA_PICTURE_EDGE, height: CAMERA_PICTURE_EDGE, fit: 'inside', kernel: 'cubic' })
+      .toColourspace('srgb')
+      .removeAlpha()
+      .raw()
+      .toBuffer();
+  } catch {
+    return undefined;
+  }
 }
 
 /**
