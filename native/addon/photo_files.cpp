@@ -79,6 +79,7 @@ Napi::Value developRaw(const Napi::CallbackInfo& info) {
   options.wbMode = record.Get("wbMode").ToString();
   options.denoiseMode = record.Get("denoiseMode").ToString();
   options.lensCorrect = record.Get("lensCorrect").ToBoolean();
+  options.rebuildHighlights = record.Get("rebuildHighlights").ToBoolean();
   options.miredShift = record.Get("miredShift").ToNumber();
   options.greenShift = record.Get("greenShift").ToNumber();
 
@@ -100,6 +101,7 @@ Napi::Value developRaw(const Napi::CallbackInfo& info) {
                      raw.Set("matrixSource", done.matrixSource);
                      raw.Set("usedCameraMatrix", !done.matrixSource.empty());
                      raw.Set("exposureScale", done.exposureScale);
+                     if (done.filterMoved) raw.Set("cfaParityFlipped", true);
                      raw.Set("wbFromKelvin", done.wbFromKelvin);
                      if (done.baseKelvin) raw.Set("baseKelvin", done.baseKelvin);
                      raw.Set("lensCorrectApplied", done.lensCorrectApplied);
