@@ -131,3 +131,15 @@ Napi::Value readHeif(const Napi::CallbackInfo& info) {
       info.Env(), {{{1, [=](int) { *tiff = tiffFromHeif(path); }}},
                    [=](Napi::Env env, const Jobs::Held&) { return giveAway(env, std::move(*tiff)); }});
 }
+
+Napi::Value heifSize(const Napi::CallbackInfo& info) {
+  const auto size = std::make_shared<HeifSize>();
+  const std::string path = info[0].ToString();
+  return info.Env().GetInstanceData<Jobs>()->start(
+      info.Env(), {{{1, [=](int) { *size = sizeOfHeif(path); }}}, [=](Napi::Env env, const Jobs::Held&) {
+                     const auto record = Napi::Object::New(env);
+                     record.Set("width", size->width);
+                     record.Set("height", size->height);
+                     return record;
+                   }});
+}
