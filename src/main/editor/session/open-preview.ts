@@ -151,7 +151,7 @@ async function decode(
   identity: DecodedPreviewKeyInput,
   { stillCurrent = () => true, ahead = false },
 ): Promise<DecodedPreview> {
-  const cached = getCachedDecodedPreview(identity);
+  const cached = getCachedDecodedPreview(identity, { readOnly: true });
   if (cached) return cached;
 
   const key = decodedPreviewCacheKey(identity);
