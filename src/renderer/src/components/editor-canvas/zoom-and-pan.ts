@@ -8,6 +8,7 @@ import {
 } from '../../lib/canvas-pan-hold';
 import {
   anchoredScrollPosition,
+  clampUnit,
   computeSideBySideFitSize,
   computeSideBySidePanLayout,
   computeWheelZoomPercent,
@@ -140,11 +141,10 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
     const displayScale = box.width / width;
     const pointer = { x: event.clientX, y: event.clientY };
     pendingAnchor = null;
-    if (displayScale > 0) {
-      const within = (at: number, length: number) => Math.min(length, Math.max(0, at / displayScale));
+    if (displayScale > 0 && box.height > 0) {
       const native = stillHeld(pointer, found.viewport) ?? {
-        x: within(pointer.x - box.left, width),
-        y: within(pointer.y - box.top, height),
+        x: clampUnit((pointer.x - box.left) / box.width) * width,
+        y: clampUnit((pointer.y - box.top) / box.height) * height,
       };
       pendingAnchor = { native, pointer, ...found };
     }
