@@ -1,8 +1,67 @@
-import { copyFile, mkdir, rm } from 'node:fs/promises';
+import { copyFile, mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
+import type { ProcessParams } from '#shared/process-params';
+import { getDefaultParams, openPreview, renderPreview } from '../src/main/editor/preview-session';
 import { startApp } from '../tests/support/app';
 import { photograph } from './live-loop';
 import type { Benchmark, Row } from './measure';
+
+/** What renders leave behind, once all that nobody holds is collected. */
+export const memory: Benchmark = {
+  name: 'session-memory',
+  async measure() {
+    setFlagsFromString('--expose-gc');
+    const collect = runInNewContext('gc') as () => void;
+    const folder = await mkdtemp(join(tmpdir(), 'pellux-bench-'));
+    const open = async (width: number, height: number, longEdge?: number) => {
+      const photo = join(folder, `${width}.jpg`);
+      await photograph(width, height).jpeg().toFile(photo);
+      await openPreview(photo, longEdge);
+    };
+    /** In MiB, over `last` renders that follow `first` ones. */
+    const growth = async (
+      figure: 'external' | 'heapUsed',
+      first: number,
+      last: number,
+      edit: (index: number) => Partial<ProcessParams>,
+    ) => {
+      let before = 0;
+      for (let index = 0; index < first + last; index++) {
+        if (index === first) {
+          collect();
+          before = process.memoryUsage()[figure];
+        }
+        await renderPreview({ ...getDefaultParams(), ...edit(index) });
+      }
+      collect();
+      return (process.memoryUsage()[figure] - before) / 2 ** 20;
+    };
+    try {
+      await open(1920, 1280, 1920);
+      const frames = await growth('external', 16, 12, (i) => ({ exposure: (i % 10) / 20 - 0.2 }));
+      await open(512, 512);
+      const heap = await growth('heapUsed', 60, 50, (i) => ({
+        exposure: (i % 20) / 10 - 1,
+        contrast: (i % 7) / 10 - 0.3,
+      }));
+      const row = (what: string, value: number, goal: number): Row => ({
+        what,
+        unit: 'MiB',
+        values: [value],
+        goal: { at: 'max', value: goal },
+      });
+      return [
+        row('growth over 12 renders at 1920', frames, 75),
+        row('growth of the heap over 50 renders', heap, 5),
+      ];
+    } finally {
+      await rm(folder, { recursive: true });
+    }
+  },
+};
 
 const SWITCHES = 30;
 const RENDERS = 60;

@@ -1,3 +1,5 @@
+import type { DecodedPreview, RawSourceMeta } from '#shared/decode-types';
+import type { RawDenoiseMode, RawWbMode } from '#shared/editor-types';
 import type { ColorGradeOptions } from '#shared/color-grade-types';
 import type { MattePlane } from '#shared/matte-types';
 import type { ProcessParams } from '#shared/process-params';
@@ -51,3 +53,50 @@ export function processColorGradeBundle(
   params: Partial<ProcessParams>,
   options?: ColorGradeBundleOptions,
 ): Promise<Float32Array>;
+
+/** 8- or 16-bit samples as floats from 0 to 1. They are read in place. */
+export function floatsFromSamples(samples: Uint8Array | Uint16Array): Promise<Float32Array>;
+
+/** The main picture of a HEIF file as an uncompressed TIFF, upright and with its colour profile. */
+export function readHeif(path: string): Promise<Buffer>;
+
+/** What the camera's file tells, whatever is made of it. */
+export type RawFileFacts = Pick<
+  RawSourceMeta,
+  | 'make'
+  | 'model'
+  | 'lensMake'
+  | 'lensModel'
+  | 'iso'
+  | 'shutter'
+  | 'aperture'
+  | 'focalMm'
+  | 'rawWidth'
+  | 'rawHeight'
+  | 'wbAsShot'
+  | 'availableWbModes'
+  | 'asShotKelvin'
+>;
+
+export function readRawPreview(path: string): Promise<{
+  facts: RawFileFacts;
+  /** The camera's own JPEG, stored as the sensor saw it. */
+  jpeg: Buffer | null;
+  /** As in EXIF. */
+  orientation: number;
+}>;
+
+export interface DevelopRawOptions {
+  /** 0 for the sensor's own size. */
+  maxLongEdge: number;
+  wbMode: RawWbMode;
+  lensCorrect: boolean;
+  denoiseMode: RawDenoiseMode;
+  /** From the mode's white balance: mired that the light is taken to be colder. */
+  miredShift: number;
+  /** The distance in CIE 1960 coordinates that it is taken to be greener. */
+  greenShift: number;
+}
+
+/** Develops the sensor's data, upright and sRGB-encoded. Same values, same pixels. */
+export function developRaw(path: string, options: DevelopRawOptions): Promise<DecodedPreview>;

@@ -5,7 +5,16 @@ const baseline = require('./build/Release/pellux_native.node');
 // The same engine, compiled for the wider vectors of most processors.
 const engine = baseline.processorHasAvx2 ? require('./build/Release/pellux_native_avx2.node') : baseline;
 
-export const { defaultProcessParams, hasLibRaw, hasLensfun, lensfunDetail } = engine;
+export const {
+  defaultProcessParams,
+  hasLibRaw,
+  hasLensfun,
+  lensfunDetail,
+  floatsFromSamples,
+  readHeif,
+  readRawPreview,
+  developRaw,
+} = engine;
 
 export async function processColorGradeBundle(rgb, width, height, params, options = {}) {
   return endedBy(options.signal, (cancelled) =>

@@ -1,13 +1,12 @@
 /** `npm run bench [word ...]`: measures what the words choose, with no other measurement beside it. */
 import { createServer } from 'node:net';
-import { join } from 'node:path';
-import { root, setUp } from './setup.mjs';
+import { runSource } from './run-source.mjs';
+import { setUp } from './setup.mjs';
 
 // One lock for the whole machine, whichever checkout measures; it goes away with its process.
 const LOCK_PORT = 47811;
 
 setUp();
-const { runnerImport } = await import('vite');
 const lock = createServer();
 const locked = () =>
   new Promise((resolve) => {
@@ -21,10 +20,5 @@ if (!(await locked())) {
   while (!(await locked()));
 }
 
-const { module } = await runnerImport(join(root, 'bench/index.ts'), {
-  root,
-  configFile: false,
-  logLevel: 'warn',
-});
-await module.run(process.argv.slice(2));
+await runSource('bench/index.ts', process.argv.slice(2));
 lock.close();

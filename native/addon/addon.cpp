@@ -5,6 +5,7 @@
 #include "jobs.h"
 #include "lens_database.h"
 #include "params.h"
+#include "photo_files.h"
 #include "pixels.h"
 
 using namespace pellux;
@@ -63,6 +64,32 @@ Napi::Value processColorGradeBundle(const Napi::CallbackInfo& info) {
   return env.GetInstanceData<Jobs>()->start(env, std::move(request));
 }
 
+/** (8- or 16-bit samples) → the promise of them as floats from 0 to 1. */
+Napi::Value floatsFromSamples(const Napi::CallbackInfo& info) {
+  const auto samples = info[0].As<Napi::TypedArray>();
+  const bool deep = samples.TypedArrayType() == napi_uint16_array;
+  const size_t length = samples.ElementLength();
+  Napi::Float32Array floats = newPixels(info.Env(), length);
+  const auto* const from = static_cast<const uint8_t*>(samples.ArrayBuffer().Data()) + samples.ByteOffset();
+  float* const to = floats.Data();
+
+  constexpr size_t blockLength = 1 << 18;
+  const auto convert = [=](int block) {
+    const size_t start = block * blockLength, end = std::min(length, start + blockLength);
+    if (deep) {
+      const auto* const values = reinterpret_cast<const uint16_t*>(from);
+      for (size_t i = start; i < end; i++) to[i] = values[i] / 65535.f;
+    } else {
+      for (size_t i = start; i < end; i++) to[i] = from[i] / 255.f;
+    }
+  };
+  Jobs::Request request{{{int(length / blockLength) + 1, convert}},
+                        [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+  request.held.push_back(Napi::Persistent<Napi::Object>(floats));
+  request.held.push_back(Napi::Persistent(info[0].As<Napi::Object>()));
+  return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
+}
+
 Napi::Object init(Napi::Env env, Napi::Object exports) {
   env.SetInstanceData(new Jobs(env));
   const auto add = [&](const char* name, auto function) {
@@ -73,6 +100,10 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("hasLensfun", hasLensfun);
   add("lensfunDetail", lensfunDetail);
   add("processColorGradeBundle", processColorGradeBundle);
+  add("floatsFromSamples", floatsFromSamples);
+  add("readHeif", readHeif);
+  add("readRawPreview", readRawPreview);
+  add("developRaw", developRaw);
 #ifdef __x86_64__
   exports["processorHasAvx2"] = bool(__builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma"));
 #endif

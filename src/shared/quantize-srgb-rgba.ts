@@ -6,9 +6,9 @@ export function quantizeSrgbF32ToRgba8(
   rgb: Float32Array,
   width: number,
   height: number,
+  rgba = new Uint8ClampedArray(width * height * 4),
 ): Uint8ClampedArray<ArrayBuffer> {
   const pixels = width * height;
-  const rgba = new Uint8ClampedArray(pixels * 4);
   for (let pixel = 0, from = 0, to = 0; pixel < pixels; pixel++, from += 3, to += 4) {
     rgba[to] = rgb[from]! * 255;
     rgba[to + 1] = rgb[from + 1]! * 255;

@@ -16,20 +16,20 @@ export const RAW_HIGHLIGHT_REBUILD = 5;
 export const REFERENCE_WB_RAIL = 100;
 
 const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
-const clampSlider = (value: number) => (Number.isFinite(value) ? clamp(value, -1, 1) : 0);
+export const clampWbSlider = (value: number) => (Number.isFinite(value) ? clamp(value, -1, 1) : 0);
 
 export const clampKelvin = (kelvin: number) =>
   Number.isFinite(kelvin) ? clamp(kelvin, WB_MIN_KELVIN, WB_MAX_KELVIN) : WB_D65_KELVIN;
 
 export function kelvinFromTemperatureSlider(baseKelvin: number, temperature: number): number {
-  const mired = 1e6 / clampKelvin(baseKelvin) - WB_TEMP_MIRED_SPAN * clampSlider(temperature);
+  const mired = 1e6 / clampKelvin(baseKelvin) - WB_TEMP_MIRED_SPAN * clampWbSlider(temperature);
   return clampKelvin(1e6 / clamp(mired, 1e6 / WB_MAX_KELVIN, 1e6 / WB_MIN_KELVIN));
 }
 
 /** "5200K", or with an offset "6930K · +40". */
 export function formatRawTemperatureBadge(baseKelvin: number, temperature: number): string {
   const kelvin = Math.round(kelvinFromTemperatureSlider(baseKelvin, temperature));
-  const offset = Math.round(100 * clampSlider(temperature));
+  const offset = Math.round(100 * clampWbSlider(temperature));
   if (offset === 0) return `${kelvin}K`;
   return `${kelvin}K · ${offset > 0 ? '+' : '-'}${Math.abs(offset)}`;
 }

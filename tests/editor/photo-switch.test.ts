@@ -87,6 +87,7 @@ test(title('g5-2'), async () => {
     await vi.waitFor(() => expect(trace.at(-1)?.event).toBe('stable-window'), { timeout: 5000, interval: 1 });
     expect(shownRed()).toBeCloseTo(redOf(index), -1);
   }
+  await settled();
   expect(trace.filter(({ event }) => event === 'cache-hit')).toHaveLength(20);
   expect(decode).not.toHaveBeenCalled();
 });

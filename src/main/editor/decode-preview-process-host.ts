@@ -1,4 +1,5 @@
 import { fork } from 'node:child_process';
+import { EventEmitter } from 'node:events';
 import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -6,6 +7,7 @@ import type { DecodedPreview, RawSourceMeta } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
 import { resolvePackagedMainSibling, unpackedPath } from '../packaged-out-path';
 import { decodePreviewSource } from './decode-preview';
+import { createFrameExchange } from './frame-exchange';
 
 export interface DecodeRequest {
   id: number;
@@ -178,18 +180,71 @@ const program = unpackedPath(
   resolvePackagedMainSibling(dirname(fileURLToPath(import.meta.url)), 'decode-preview-worker.js'),
 );
 
+export interface WorkerRequest extends DecodeRequest {
+  /** Where in the shared frames the answer goes. */
+  slot: number;
+}
+type FrameReply = Extract<DecodeReply, { ok: true }>;
+export type WorkerReply = Omit<FrameReply, 'rgb'> | Exclude<DecodeReply, FrameReply>;
+
 function startWorker(): DecodeChildProcessLike {
-  const child = fork(program, { serialization: 'advanced', execArgv: [] });
+  const moduleFolder = dirname(fileURLToPath(import.meta.url));
+  const program = unpackedPath(resolvePackagedMainSibling(moduleFolder, 'decode-preview-worker.js'));
+  const frames = createFrameExchange();
+  const child = fork(program, {
+    serialization: 'advanced',
+    execArgv: [],
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc', frames.fd],
+  });
   // It must not keep this process alive.
   child.unref();
   child.channel?.unref();
+
+  const slots = new Map<number, number>();
+  const events = new EventEmitter<DecodeChildEvents>();
+  child.on('spawn', () => events.emit('spawn'));
+  child.on('error', (error) => events.emit('error', error));
+  let reading = 0;
+  let ended = false;
+  const closeAtEnd = () => {
+    if (ended && reading === 0) frames.close();
+  };
+  child.on('exit', (code, signal) => {
+    events.emit('exit', code, signal);
+    ended = true;
+    closeAtEnd();
+  });
+  child.on('message', async (message) => {
+    const reply = message as WorkerReply;
+    const slot = slots.get(reply.id)!;
+    slots.delete(reply.id);
+    reading++;
+    try {
+      if (!reply.ok) return void events.emit('message', reply);
+      const bytes = reply.width * reply.height * 3 * Float32Array.BYTES_PER_ELEMENT;
+      events.emit('message', { ...reply, rgb: await frames.read(slot, bytes) });
+    } catch (error) {
+      events.emit('error', error as Error);
+    } finally {
+      reading--;
+      frames.release(slot);
+      closeAtEnd();
+    }
+  });
   return {
     get killed() {
       return child.killed;
     },
-    postMessage: (request) => void child.send(request, (error) => error && child.emit('error', error)),
+    postMessage(request) {
+      const slot = frames.take();
+      slots.set(request.id, slot);
+      child.send(
+        { ...request, slot } satisfies WorkerRequest,
+        (error) => error && events.emit('error', error),
+      );
+    },
     kill: () => child.kill('SIGKILL'),
-    on: (event, listener) => void child.on(event, listener as (...args: unknown[]) => void),
+    on: (event, listener) => void (events as EventEmitter).on(event, listener),
   };
 }
 

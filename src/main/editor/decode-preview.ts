@@ -7,8 +7,10 @@ import {
 } from '#shared/editor-types';
 import { isRawFile } from '#shared/photo-files';
 import type { PixelRect } from '#shared/preview-inspect-tiles';
+import { readRawPreview } from '#pellux-native';
 import { decodeRawSource } from './decode-raw';
-import { openPhoto, readPixels, type Pixels } from './photo-codec';
+import { openJpeg, openPhoto, photoFormatOf, readPixels, type Pixels } from './photo-codec';
+import { readRawEmbeddedPreview } from './raw-embedded-preview';
 
 /** The cap when a caller names none. */
 export const PREVIEW_LONG_EDGE = DEFAULT_PREVIEW_LONG_EDGE;
@@ -36,19 +38,57 @@ async function decode(
   longEdge: number,
   options: RawDecodeOptions,
 ): Promise<DecodedPreview> {
-  if (isRawFile(sourcePath)) {
-    const raw = { ...RAW_DECODE_DEFAULTS, ...options };
-    return decodeRawSource(
-      sourcePath,
-      longEdge,
-      raw.rawWbMode,
-      raw.lensCorrect,
-      raw.denoiseMode,
-      raw.wbTemperature,
-      raw.wbTint,
-    );
+  if (!(await isCameraFile(sourcePath))) {
+    return { ...(await readPixels(await openPhoto(sourcePath), { longEdge })), raw: null };
   }
-  return { ...(await readPixels(await openPhoto(sourcePath), { longEdge })), raw: null };
+  const choices = { ...RAW_DECODE_DEFAULTS, ...options };
+  if (choices.rawSource === 'embedded') {
+    // The choices are for developments that the user asked for.
+    return (await decodeEmbedded(sourcePath, longEdge)) ?? develop(sourcePath, longEdge, RAW_DECODE_DEFAULTS);
+  }
+  return develop(sourcePath, longEdge, choices);
+}
+
+/** A photo with a RAW file's name stays a photo. */
+async function isCameraFile(sourcePath: string): Promise<boolean> {
+  if (!isRawFile(sourcePath)) return false;
+  const format = await photoFormatOf(sourcePath);
+  return format === null || format === 'tiff';
+}
+
+const develop = (sourcePath: string, longEdge: number, choices: Required<RawDecodeOptions>) =>
+  decodeRawSource(
+    sourcePath,
+    longEdge,
+    choices.rawWbMode,
+    choices.lensCorrect,
+    choices.denoiseMode,
+    choices.wbTemperature,
+    choices.wbTint,
+  );
+
+/** Of the sensor's long edge, for the camera's JPEG to stand for the photo. */
+const MIN_EMBEDDED_SHARE = 0.5;
+
+/** Null without a sound JPEG that is large enough: whatever size is asked for, so preview and export agree. */
+async function decodeEmbedded(sourcePath: string, longEdge: number): Promise<DecodedPreview | null> {
+  const embedded = await readRawEmbeddedPreview(sourcePath);
+  if (!embedded) return null;
+  const { facts } = embedded;
+  if (embedded.longEdge < MIN_EMBEDDED_SHARE * Math.max(facts.rawWidth, facts.rawHeight)) return null;
+  try {
+    const pixels = await readPixels(openJpeg(embedded.jpeg), { longEdge });
+    const raw = {
+      ...facts,
+      wbMode: 'as_shot',
+      decodeSource: 'embedded',
+      colorPath: 'embedded_jpeg',
+    } as const;
+    return { ...pixels, raw };
+  } catch (error) {
+    console.warn(`[editor] developing ${sourcePath}: its JPEG is damaged:`, error);
+    return null;
+  }
 }
 
 /** A RAW file has no part that could be developed alone. */
@@ -66,11 +106,18 @@ export async function sourceSizeOfFile(
   fallback: { width: number; height: number },
 ): Promise<{ width: number; height: number }> {
   try {
+    if (await isCameraFile(sourcePath)) return await sensorSize(sourcePath);
     const { width, height } = (await (await openPhoto(sourcePath)).metadata()).autoOrient;
     return { width, height };
   } catch {
     return fallback;
   }
+}
+
+async function sensorSize(sourcePath: string) {
+  const { facts, orientation } = await readRawPreview(sourcePath);
+  const { rawWidth, rawHeight } = facts;
+  return orientation > 4 ? { width: rawHeight, height: rawWidth } : { width: rawWidth, height: rawHeight };
 }
 
 export async function sourceLongEdgeOfFile(sourcePath: string, fallback: number): Promise<number> {

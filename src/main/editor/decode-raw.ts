@@ -1,11 +1,15 @@
 import type { DecodedPreview, RawSourceMeta } from '#shared/decode-types';
 import type { RawDenoiseMode, RawWbMode } from '#shared/editor-types';
-import { hasLibRaw } from '#pellux-native';
+import { WB_TEMP_MIRED_SPAN, clampWbSlider } from '#shared/raw-wb-kelvin';
+import { developRaw, hasLibRaw } from '#pellux-native';
 
 export const isLibRawAvailable = (): boolean => hasLibRaw();
 
+/** The distance towards green light, in CIE 1960 coordinates, that a full turn of the tint slider takes away. */
+const WB_TINT_SPAN = 0.02;
+
 /** Develops the sensor's data: upright, its long edge no longer than asked for. */
-export async function decodeRawSource(
+export function decodeRawSource(
   sourcePath: string,
   maxLongEdge: number,
   wbMode: RawWbMode,
@@ -14,7 +18,14 @@ export async function decodeRawSource(
   temperature: number,
   tint: number,
 ): Promise<DecodedPreview> {
-  throw new Error(`RAW: ${[sourcePath, maxLongEdge, wbMode, lensCorrect, denoiseMode, temperature, tint]}`);
+  return developRaw(sourcePath, {
+    maxLongEdge: Number.isFinite(maxLongEdge) ? maxLongEdge : 0,
+    wbMode,
+    lensCorrect,
+    denoiseMode,
+    miredShift: WB_TEMP_MIRED_SPAN * clampWbSlider(temperature),
+    greenShift: WB_TINT_SPAN * clampWbSlider(tint),
+  });
 }
 
 /**

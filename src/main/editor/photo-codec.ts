@@ -1,6 +1,7 @@
 import { open } from 'node:fs/promises';
 import sharp, { type Sharp } from 'sharp';
 import type { PixelRect } from '#shared/preview-inspect-tiles';
+import { floatsFromSamples, readHeif } from '#pellux-native';
 
 // The codec library remembers pictures by path, and would answer the old one for a file that has changed.
 sharp.cache(false);
@@ -15,11 +16,28 @@ export interface Pixels {
 /** Some cameras end their JPEGs with stray bytes, so warnings alone don't fail a photo; missing data does. */
 const CODEC_OPTIONS = { failOn: 'error' } as const;
 
-/** Goes by the content, so that a wrongly named photo opens and nothing but a photo does. */
+type PhotoFormat = 'jpeg' | 'png' | 'tiff' | 'webp' | 'avif' | 'heif';
+
+/** Goes by the content, so that a wrongly named photo opens, and nothing but a photo does. */
 export async function openPhoto(sourcePath: string): Promise<Sharp> {
-  const format = formatOf(await readHead(sourcePath));
+  const format = await photoFormatOf(sourcePath);
   if (!format) throw new Error('照片格式不受支持，或文件已损坏');
-  return sharp(sourcePath, CODEC_OPTIONS);
+  // The codec library comes without the decoder that most HEIF photos need.
+  return sharp(format === 'heif' ? await readHeif(sourcePath) : sourcePath, CODEC_OPTIONS);
+}
+
+export const openJpeg = (jpeg: Buffer): Sharp => sharp(jpeg, CODEC_OPTIONS);
+
+/** Null for what the codec library doesn't read, RAW files among them. */
+export async function photoFormatOf(sourcePath: string): Promise<PhotoFormat | null> {
+  const head = (await readHead(sourcePath)).toString('latin1');
+  if (head.startsWith('\xff\xd8\xff')) return 'jpeg';
+  if (head.startsWith('\x89PNG')) return 'png';
+  if (/^(II[*+]\0|MM\0[*+])/.test(head)) return 'tiff';
+  if (/^RIFF.{4}WEBP/s.test(head)) return 'webp';
+  if (/^.{4}ftypavi[fs]/s.test(head)) return 'avif';
+  if (/^.{4}ftyp(mif1|msf1|he[iv][cxms])/s.test(head)) return 'heif';
+  return null;
 }
 
 async function readHead(path: string): Promise<Buffer> {
@@ -30,16 +48,6 @@ async function readHead(path: string): Promise<Buffer> {
   } finally {
     await file.close();
   }
-}
-
-function formatOf(head: Buffer) {
-  const text = head.toString('latin1');
-  if (text.startsWith('\xff\xd8\xff')) return 'jpeg';
-  if (text.startsWith('\x89PNG')) return 'png';
-  if (/^(II[*+]\0|MM\0[*+])/.test(text)) return 'tiff';
-  if (/^RIFF.{4}WEBP/s.test(text)) return 'webp';
-  if (/^.{4}ftyp(avi[fs]|mif1|msf1|he[iv][cxms])/s.test(text)) return 'heif';
-  return null;
 }
 
 /** Upright, in sRGB, without alpha; the whole picture or a part of it, scaled down to the long edge. */
@@ -75,9 +83,8 @@ export async function readPixels(
   }
 
   const { data, info } = read;
-  const values = deep ? new Uint16Array(data.buffer, data.byteOffset, data.length / 2) : data;
-  const rgb = new Float32Array(values.length);
-  const white = deep ? 65535 : 255;
-  for (let i = 0; i < rgb.length; i++) rgb[i] = values[i]! / white;
+  const rgb = await floatsFromSamples(
+    deep ? new Uint16Array(data.buffer, data.byteOffset, data.length / 2) : data,
+  );
   return { width: info.width, height: info.height, rgb };
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -226,6 +226,24 @@ describe('rendering', () => {
     };
     expect([await skipsColor(0, 0), await skipsColor(0, 90)]).toEqual([false, true]);
     expect([await skipsColor(0.4, 90), await skipsColor(0.4, 0)]).toEqual([false, false]);
+  });
+
+  test('a look is graded anew once the people it spares are known, and tells when its file is gone', async () => {
+    const opened = await session.openPreview(photos[0]!);
+    const cube = join(folder, 'red.cube');
+    const entries = [0, 1, 2, 3, 4, 5, 6, 7].map((i) => `1 ${(i >> 1) & 1} ${i >> 2}`);
+    writeFileSync(cube, ['LUT_3D_SIZE 2', ...entries].join('\n'));
+    const look = edit({ styleLutPath: cube, styleLutIntensity: 1 });
+    const redOf = async () => centre(await session.renderPreview(look, request(opened)))[0]!;
+    const [before, again] = [await redOf(), await redOf()];
+    expect(again).toBe(before);
+    session.matteModels.person = async () => plane(1);
+    await session.prefetchHairMatte();
+    expect(await redOf()).toBeLessThan(before);
+    rmSync(cube);
+    for (let render = 0; render < 2; render++) {
+      expect((await session.renderPreview(look, request(opened))).previewWarning).toContain('red.cube');
+    }
   });
 
   test('memory pressure takes the cached frames, not the picture', async () => {

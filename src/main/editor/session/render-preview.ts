@@ -22,6 +22,7 @@ import { quantizeSrgbToRgba8OffMain } from '../quantize-rgba-worker-host';
 import { gradeToRgba, type GradeContext } from '../render-common';
 import { isRenderRequestCurrent, noteRenderRequestStarted } from '../render-request-state';
 import { ensureHairMatte, ensureSkyMatte } from './mattes';
+import { styleLutRevision } from '../style-lut-presets';
 import { activeSession, NO_SESSION, sessionFor, type Session } from './state';
 
 const SESSION_CHANGED = 'active session changed while rendering';
@@ -91,6 +92,8 @@ interface Pass extends Partial<Pick<RenderRequest, 'previewPass' | 'reshapeEngin
 
 async function gradeSession(session: Session, params: ProcessParams, pass: Pass) {
   const { previewPass, displayGeometry } = pass;
+  // First: from here on, all is taken from the session in one go.
+  const look = await lookRevision(params);
   const { raw, preview, autoColorBase, stages } = session;
   const input: RgbFrame = { ...preview, rgb: autoColorBase?.rgb ?? preview.rgb };
   const frame = previewPass === 'drag' ? dragProxyOf(session, input) : input;
@@ -118,7 +121,7 @@ async function gradeSession(session: Session, params: ProcessParams, pass: Pass)
     clothingMatte: session.clothingMatte,
   };
   if (flags.previewStageCache) {
-    context.cache = { stages, keys: stageKeys(session, frame, graded, context) };
+    context.cache = { stages, keys: stageKeys(session, frame, graded, context, look) };
   }
 
   stages.renderStarts();
@@ -142,12 +145,19 @@ function placementOf(picture: Size, geometry: EditGeometry): FramePlacement {
   return { frameWidth: width, frameHeight: height, toFrame: fromPicture, sourceLongEdge };
 }
 
+/** Another one when the look's file has changed, or has gone. */
+async function lookRevision({ styleLutPath, styleLutIntensity }: ProcessParams): Promise<string> {
+  if (!styleLutPath || !styleLutIntensity) return 'none';
+  return styleLutRevision(styleLutPath).catch(() => `${styleLutPath}: missing`);
+}
+
 /** Built from the very inputs of this render: a late result can serve only the same ones. */
 function stageKeys(
   session: Session,
   { width, height }: Size,
   params: ProcessParams,
   context: GradeContext,
+  look: string,
 ): StageCacheKeyInput {
   const { safetyProfile = 'manual', aiAesthetic = null, placement } = context;
   const color = colorGradeCacheKey(params, safetyProfile, aiAesthetic);
@@ -159,10 +169,7 @@ function stageKeys(
     // Of the colour tools the vignette alone asks where a pixel lies in the frame on show.
     colorParamsRevision: params.vignette && placement ? color + JSON.stringify(placement) : color,
     aiRecipeRevision: identityOf(session.autoColorBase),
-    styleLutRevision:
-      params.styleLutPath && params.styleLutIntensity
-        ? `${params.styleLutPath} ${identityOf(context.personMask)}`
-        : 'none',
+    styleLutRevision: look === 'none' ? look : `${look} ${identityOf(context.personMask)}`,
     skinMaskRevision: identityOf(session.skinAlpha),
     faceGeomRevision: identityOf(session.faceGeoms),
     retouchModelRevision: 'none',

@@ -28,9 +28,13 @@ export const counters = {
   burstRevision: 0,
   liveColorQueued: false,
   pointerInteractionActive: false,
+  /** The slider in the hand was taken hold of for another photo. */
+  pointerFromBefore: false,
   /** 0 before the first. */
   lastSliderInputTs: 0,
   paramsRevision: 0,
+  /** The newest that a render was asked for. */
+  sentRevision: -1,
   settleRequestedForRevision: -1,
 
   previewSessionId: null as string | null,
@@ -54,5 +58,6 @@ export function resetGeometryProtocolState() {
   counters.geometryRevision = 0;
   counters.paramsRevision = 0;
   counters.latestRenderRequestId = null;
+  counters.sentRevision = -1;
   counters.settleRequestedForRevision = -1;
 }

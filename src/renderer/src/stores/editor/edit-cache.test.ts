@@ -132,3 +132,17 @@ test('a cleared edit stays cleared, also when a write was on its way', async () 
   expect(editor).toMatchObject({ params: { exposure: 0 }, canUndo: false, status: 'ready' });
   expect(shown()?.exposure).toBe(0);
 });
+
+test("an edit whose file could not be removed is still the photo's", async () => {
+  const { editor, files, pass, open } = await startEditor({
+    'editor:clearPhotoSoftwareCache': () => {
+      throw new Error('EACCES');
+    },
+  });
+  await open(a);
+  editor.setParam('exposure', 0.5);
+  void editor.clearPhotoSoftwareCache('a');
+  await pass(1000);
+  expect(editor.syncStatusMessage).toBe('清除缓存失败：EACCES');
+  expect([editor.params!.exposure, files.get('a')!.params.exposure]).toEqual([0.5, 0.5]);
+});

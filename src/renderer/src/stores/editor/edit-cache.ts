@@ -1,7 +1,7 @@
 import { dropRecentPreviewFramesForPhoto } from '#shared/recent-preview-frame';
 import { failureText } from '../../lib/failure-text';
 import { useLibraryStore } from '../library';
-import { counters } from './counters';
+import { counters, sameNavigation } from './counters';
 import { captureLiveEdit, editedPhoto } from './live-edit';
 import { openPhoto } from './open';
 import { forgetPhotoEdit, persistPhotoEditNow, rememberPhotoEdit, unsavedPhotoIds } from './photo-edit-cache';
@@ -44,9 +44,10 @@ export async function clearPhotoSoftwareCache(
   const library = useLibraryStore();
   const photo = state.photo?.id === photoId ? state.photo : library.photos.find(({ id }) => id === photoId);
   const live = !skipLiveReset && editedPhoto()?.id === photoId;
+  flushCurrentPhotoEdits();
   // Until it is open anew, nothing may save what is on the screen.
   if (live) counters.editPhotoId = null;
-  const { navigationGeneration } = counters;
+  const current = sameNavigation();
   try {
     await forgetPhotoEdit(photoId, async () => {
       const wipe = api.editor.clearPhotoSoftwareCache ?? api.editor.deletePhotoEdit;
@@ -55,16 +56,13 @@ export async function clearPhotoSoftwareCache(
     });
   } catch (failure) {
     console.error('[editor] clearPhotoSoftwareCache failed:', failure);
-    if (live && navigationGeneration === counters.navigationGeneration) {
-      counters.editPhotoId = photoId;
-      flushCurrentPhotoEdits();
-    }
+    if (live && current()) counters.editPhotoId = photoId;
     if (!silent) state.syncStatusMessage = `清除缓存失败：${failureText(failure, '未知错误')}`;
     return;
   }
   dropRecentPreviewFramesForPhoto(photoId);
   library.bustThumbnail(photoId);
-  if (live && navigationGeneration === counters.navigationGeneration) {
+  if (live && current()) {
     await openPhoto(state.photo!, state.previewLongEdge, { force: true, skipRemember: true });
   }
   if (!silent && !skipLiveReset) {

@@ -116,3 +116,17 @@ test('an unreadable edit is told, and stays until the user edits', async () => {
   await pass(1000);
   expect(writes).toEqual(['a']);
 });
+
+test('a slider that is still held when the next photo opens does not go on there', async () => {
+  const { editor, pass, open } = await startEditor();
+  await open(a);
+  editor.beginPointerInteraction();
+  editor.setParam('exposure', 0.4);
+  await open(b);
+  editor.setParam('exposure', 0.5);
+  editor.endInteractivePreview('pointer');
+  expect(editor.params!.exposure).toBe(0);
+  editor.setParam('exposure', 0.1);
+  await pass(1000);
+  expect(editor.params!.exposure).toBe(0.1);
+});

@@ -109,6 +109,7 @@ const isOnShow = (photo: LibraryPhoto) =>
 
 /** Forgets all that belonged to the photo before, but for the frame, which stays until there is a new one. */
 function beginSwitch(photo: LibraryPhoto) {
+  counters.pointerFromBefore ||= counters.pointerInteractionActive;
   counters.editPhotoId = null;
   counters.pendingAutoColorReplay = false;
   counters.pendingDeferHeavyMattes = false;

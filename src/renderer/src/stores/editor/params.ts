@@ -15,6 +15,7 @@ import type {
   ProcessParams,
   ToneCurves,
 } from '#shared/process-params';
+import { counters } from './counters';
 import { liveParams } from './live-edit';
 import { renderEdit, scheduleRender } from './render-schedule';
 import { state } from './state';
@@ -35,14 +36,14 @@ export function syncParamsFromLayers() {
 /** One change of a continuous edit, such as a slider's move. */
 export function changeParams(patch: Partial<ProcessParams>, { liveColor = false } = {}) {
   const params = liveParams();
-  if (!params) return;
+  if (!params || counters.pointerFromBefore) return;
   captureUndoBase();
   state.params = { ...params, ...patch };
   scheduleRender({ liveColor });
 }
 
 function changeManualColor(manualDelta: ManualDelta, liveColor: boolean) {
-  if (!liveParams()) return;
+  if (!liveParams() || counters.pointerFromBefore) return;
   captureUndoBase();
   state.manualDelta = manualDelta;
   syncParamsFromLayers();

@@ -48,7 +48,23 @@ export function schedulePersistPhotoEdit(photoId: string) {
   const { since = now, timer } = unsaved.get(photoId) ?? {};
   clearTimeout(timer);
   const wait = Math.max(0, Math.min(PERSIST_DEBOUNCE_MS, since + PERSIST_MAX_WAIT_MS - now));
-  unsaved.set(photoId, { since, timer: setTimeout(() => void persistPhotoEditNow(photoId), wait) });
+  unsaved.set(photoId, { since, timer: setTimeout(() => persistWhenDue(photoId), wait) });
+}
+
+/** A paste may reach thousands of photos: their files must not hold up the window. */
+const MAX_WRITES_AT_ONCE = 8;
+const due: string[] = [];
+let writing = 0;
+
+function persistWhenDue(photoId: string) {
+  due.push(photoId);
+  if (writing < MAX_WRITES_AT_ONCE) void persistDue();
+}
+
+async function persistDue() {
+  writing++;
+  for (let next = due.shift(); next !== undefined; next = due.shift()) await persistPhotoEditNow(next);
+  writing--;
 }
 
 /** Answers whether the file holds the photo's newest edit now. */
@@ -79,13 +95,20 @@ export function persistPhotoEditNow(photoId: string): Promise<boolean> {
 export const unsavedPhotoIds = () => [...new Set([...unsaved.keys(), ...fileWork.keys()])];
 
 /** Forgets the edit, and lets nothing that was on its way come back after `removeFile`. */
-export function forgetPhotoEdit(photoId: string, removeFile: () => Promise<void>): Promise<void> {
+export async function forgetPhotoEdit(photoId: string, removeFile: () => Promise<void>) {
+  const edit = photoEditCache.get(photoId);
   forget(photoId);
-  return queueFileWork(photoId, async () => {
-    forget(photoId);
-    await removeFile();
+  try {
+    await queueFileWork(photoId, async () => {
+      forget(photoId);
+      await removeFile();
+    });
     unreadable.delete(photoId);
-  });
+  } catch (failure) {
+    // What could not be removed is still the photo's edit.
+    if (edit && !photoEditCache.has(photoId)) rememberPhotoEdit(photoId, edit);
+    throw failure;
+  }
 }
 
 function forget(photoId: string) {

@@ -58,6 +58,8 @@ export function queueLiveColorPreview() {
 function renderDragFrame() {
   if (!counters.liveColorQueued) return;
   counters.liveColorQueued = false;
+  // A frame that had to wait for the one before has taken this change along.
+  if (counters.sentRevision === counters.paramsRevision) return;
   dragFramesLeft--;
   awaitAnimationFrame();
   counters.pendingPreviewPass = 'drag';
@@ -78,12 +80,14 @@ function awaitAnimationFrame() {
 /** The pointer took hold of a slider: nothing settles before it lets go. */
 export function beginPointerInteraction() {
   counters.pointerInteractionActive = true;
+  counters.pointerFromBefore = false;
   clearTimeout(settleTimer);
 }
 
 export function endInteractivePreview(reason: PreviewSettleReason = 'fallback') {
   if (reason !== 'pointer' && counters.pointerInteractionActive) return;
   counters.pointerInteractionActive = false;
+  counters.pointerFromBefore = false;
   clearTimeout(settleTimer);
   // One end is told in several ways, such as a release and then a change event.
   if (counters.settleRequestedForRevision === counters.paramsRevision) return;

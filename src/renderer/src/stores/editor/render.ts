@@ -67,6 +67,7 @@ async function performRender() {
     pass = counters.pendingPreviewPass;
     sentRevision = counters.paramsRevision;
     sentSessionId = counters.previewSessionId;
+    counters.sentRevision = sentRevision;
     const frame = await api.editor.renderPreview(params, renderRequest(requestId, pass, params));
 
     const accepted = shouldPresentPreviewFrame({

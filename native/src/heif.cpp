@@ -1,0 +1,97 @@
+#include "heif.h"
+
+#include <libheif/heif.h>
+
+#include <cstdint>
+#include <cstring>
+#include <memory>
+#include <stdexcept>
+
+namespace pellux {
+
+namespace {
+
+void check(const heif_error& error) {
+  if (error.code != heif_error_Ok) throw std::runtime_error(error.message ? error.message : "HEIF error");
+}
+
+template <typename T>
+std::unique_ptr<T, void (*)(const T*)> own(T* pointer, void (*release)(const T*)) {
+  return {pointer, release};
+}
+
+template <typename T>
+void put(std::vector<char>& file, size_t at, T value) {
+  std::memcpy(file.data() + at, &value, sizeof value);
+}
+
+}  // namespace
+
+std::vector<char> tiffFromHeif(const std::string& path) {
+  const std::unique_ptr<heif_context, void (*)(heif_context*)> context(heif_context_alloc(), heif_context_free);
+  check(heif_context_read_from_file(context.get(), path.c_str(), nullptr));
+  heif_image_handle* found = nullptr;
+  check(heif_context_get_primary_image_handle(context.get(), &found));
+  const auto handle = own(found, heif_image_handle_release);
+
+  const int bits = heif_image_handle_get_luma_bits_per_pixel(handle.get());
+  const bool deep = bits > 8;
+  heif_image* decoded = nullptr;
+  check(heif_decode_image(handle.get(), &decoded, heif_colorspace_RGB,
+                          deep ? heif_chroma_interleaved_RRGGBB_LE : heif_chroma_interleaved_RGB, nullptr));
+  const auto image = own(decoded, heif_image_release);
+  const int width = heif_image_get_width(image.get(), heif_channel_interleaved);
+  const int height = heif_image_get_height(image.get(), heif_channel_interleaved);
+  int stride = 0;
+  const uint8_t* const pixels = heif_image_get_plane_readonly(image.get(), heif_channel_interleaved, &stride);
+  if (!pixels || width < 1 || height < 1) throw std::runtime_error("The file holds no picture");
+
+  const size_t profileSize = heif_image_handle_get_raw_color_profile_size(handle.get());
+  const size_t rowBytes = size_t(3) * width * (deep ? 2 : 1), pixelBytes = rowBytes * height;
+  constexpr int entries = 11;
+  constexpr size_t tableAt = 8, depthsAt = tableAt + 2 + 12 * entries + 4, pixelsAt = depthsAt + 8;
+  const size_t profileAt = pixelsAt + pixelBytes;
+  if (profileAt + profileSize > UINT32_MAX) throw std::runtime_error("The picture is too large");
+
+  std::vector<char> file(profileAt + profileSize);
+  std::memcpy(file.data(), "II*\0\x08\0\0\0", 8);
+  size_t at = tableAt;
+  put(file, at, uint16_t(profileSize ? entries : entries - 1));
+  at += 2;
+  constexpr uint16_t shortValue = 3, longValue = 4, bytes = 7;
+  const auto entry = [&](uint16_t tag, uint16_t type, size_t count, size_t value) {
+    put(file, at, tag);
+    put(file, at + 2, type);
+    put(file, at + 4, uint32_t(count));
+    put(file, at + 8, uint32_t(value));
+    at += 12;
+  };
+  entry(256, longValue, 1, size_t(width));
+  entry(257, longValue, 1, size_t(height));
+  entry(258, shortValue, 3, depthsAt);
+  entry(259, shortValue, 1, 1);  // Uncompressed
+  entry(262, shortValue, 1, 2);  // RGB
+  entry(273, longValue, 1, pixelsAt);
+  entry(277, shortValue, 1, 3);
+  entry(278, longValue, 1, size_t(height));
+  entry(279, longValue, 1, pixelBytes);
+  entry(284, shortValue, 1, 1);  // Interleaved
+  if (profileSize) entry(34675, bytes, profileSize, profileAt);
+  for (int c = 0; c < 3; c++) put(file, depthsAt + 2 * c, uint16_t(deep ? 16 : 8));
+
+  for (int y = 0; y < height; y++) {
+    char* const row = file.data() + pixelsAt + rowBytes * y;
+    std::memcpy(row, pixels + size_t(stride) * y, rowBytes);
+    if (!deep) continue;
+    for (size_t i = 0; i < rowBytes; i += 2) {
+      uint16_t value;
+      std::memcpy(&value, row + i, 2);
+      value = uint16_t(uint32_t(value) * 65535 / ((1u << bits) - 1));
+      std::memcpy(row + i, &value, 2);
+    }
+  }
+  if (profileSize) check(heif_image_handle_get_raw_color_profile(handle.get(), file.data() + profileAt));
+  return file;
+}
+
+}  // namespace pellux

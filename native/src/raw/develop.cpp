@@ -1,0 +1,301 @@
+#include "develop.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "lens_correction.h"
+#include "lens_database.h"
+#include "raw_file.h"
+#include "resample.h"
+#include "srgb.h"
+#include "white_balance.h"
+
+namespace pellux {
+
+namespace {
+
+/** Enough for all threads to end at about the same time, whatever their number. */
+constexpr int bands = 64;
+
+/** The long edge of the picture that the exposure and the like are measured on. */
+constexpr int measuredEdge = 320;
+
+RawFacts factsOf(const RawFile& file, const CameraColour& colour) {
+  const auto& data = file.imgdata;
+  RawFacts facts;
+  facts.make = data.idata.make;
+  facts.model = data.idata.model;
+  facts.lensMake = data.lens.LensMake;
+  facts.lensModel = *data.lens.Lens ? data.lens.Lens : data.lens.makernotes.Lens;
+  facts.iso = data.other.iso_speed;
+  facts.shutter = data.other.shutter;
+  facts.aperture = data.other.aperture;
+  facts.focalMm = data.other.focal_len;
+  facts.rawWidth = file.width();
+  facts.rawHeight = file.height();
+  const Vector3 gains = gainsAsShot(file);
+  for (int c = 0; c < 3; c++) facts.wbAsShot[c] = gains[c] / gains[1];
+  facts.availableWbModes = whiteBalanceModes(file, colour);
+  if (const auto light = colour.lightOf(gains)) facts.asShotKelvin = light->kelvin;
+  facts.orientation = file.orientation();
+  return facts;
+}
+
+/** Puts something of everything that clipped colours have lost into all of them, so that they end in white. */
+void blendHighlight(float* pixel) {
+  if (pixel[0] <= 1 && pixel[1] <= 1 && pixel[2] <= 1) return;
+  const auto chroma = [](float r, float g, float b) {
+    const float a = 1.7320508f * (r - g), c = 2 * b - r - g;
+    return a * a + c * c;
+  };
+  const float r = pixel[0], g = pixel[1], b = pixel[2], light = (r + g + b) / 3;
+  const float left = chroma(std::min(r, 1.f), std::min(g, 1.f), std::min(b, 1.f)), all = chroma(r, g, b);
+  const float share = all > 0 ? std::sqrt(left / all) : 0;
+  for (int c = 0; c < 3; c++) pixel[c] = light + share * (pixel[c] - light);
+}
+
+/** 1 to 4: dark pictures are lifted, by at most two stops. */
+double exposureScaleOf(const Frame& measured, const Vector3& gains, const Matrix3& toSrgb) {
+  std::vector<float> values;
+  for (size_t i = 0; i < size_t(measured.width) * measured.height; i++) {
+    const float* const sensor = measured.memory.get() + 3 * i;
+    for (int c = 0; c < 3; c++) {
+      double light = 0;
+      for (int from = 0; from < 3; from++) light += toSrgb[c][from] * gains[from] * sensor[from];
+      values.push_back(float(light));
+    }
+  }
+  const auto at = values.begin() + ptrdiff_t(0.995 * double(values.size() - 1));
+  std::nth_element(values.begin(), at, values.end());
+  const double bright = *at;
+  if (!(std::isfinite(bright) && bright > 1e-6) || bright >= 0.5) return 1;
+  const double scale = 0.58 / bright;
+  return scale < 1.02 ? 1 : std::min(scale, 4.);
+}
+
+struct Work {
+  std::string path;
+  DevelopOptions options;
+  std::shared_ptr<Development> result;
+
+  std::unique_ptr<RawFile> file;
+  bool hasMosaic = false, interpolates = false;
+  Mosaic mosaic;
+  std::vector<Plane> planes;
+  Frame measured;
+  /** All of the sensor, when the picture can't be made from its samples directly. */
+  Frame whole;
+  Frame picture;
+  std::unique_ptr<Resampler> measuring, scaling;
+  float toSrgb[3][3];
+  LensCorrection lens;
+  int flip = 0;
+
+  void open() {
+    file = std::make_unique<RawFile>(path);
+    flip = file->flip();
+    file->unpackSensor();
+    constexpr double none[3] = {1, 1, 1};
+    hasMosaic = file->hasMosaic();
+    if (hasMosaic) {
+      mosaic = file->mosaic(none);
+      planes = mosaic.planes(std::clamp(std::max(file->width(), file->height()) / (4 * measuredEdge), 1, 8));
+    } else {
+      file->interpolate(false);
+      planes = file->planes(none);
+    }
+    const double scale = std::min(1., double(measuredEdge) / std::max(file->width(), file->height()));
+    measured = Frame(std::max(1, int(file->width() * scale)), std::max(1, int(file->height() * scale)));
+    measuring = std::make_unique<Resampler>(planes, file->width(), file->height(), measured);
+  }
+
+  void readProfiles() const {
+    if (options.lensCorrect) lensDatabase();
+  }
+
+  void decide() {
+    const CameraColour colour(*file);
+    Development& told = *result;
+    told.facts = factsOf(*file, colour);
+    told.matrixSource = colour.source();
+    told.colorPath = colour.source().empty() ? "no_matrix" : "cam_matrix_bradford";
+
+    const Vector3 asShot = gainsAsShot(*file);
+    Vector3 gains = asShot;
+    told.wbMode = "as_shot";
+    if (options.wbMode == "auto") {
+      gains = gainsFromPicture(measured, asShot, colour);
+      told.wbMode = "auto";
+    } else if (const auto preset = gainsOfMode(options.wbMode, *file, colour)) {
+      gains = *preset;
+      told.wbMode = options.wbMode;
+    }
+    if (const auto light = colour.lightOf(gains)) {
+      told.baseKelvin = light->kelvin;
+      if (options.miredShift || options.greenShift) {
+        const double mired = std::clamp(1e6 / light->kelvin - options.miredShift, 1e6 / 25000, 1e6 / 1667);
+        gains = colour.gainsOf({1e6 / mired, light->green + options.greenShift});
+        told.wbFromKelvin = true;
+      }
+    }
+    const Matrix3 matrix = colour.toSrgb(gains);
+    told.exposureScale = exposureScaleOf(measured, gains, matrix);
+    for (int i = 0; i < 3; i++) {
+      for (int j = 0; j < 3; j++) toSrgb[i][j] = float(matrix[i][j] * told.exposureScale);
+    }
+
+    const int width = file->width(), height = file->height(), longEdge = std::max(width, height);
+    const double scale = options.maxLongEdge ? std::min(1., double(options.maxLongEdge) / longEdge) : 1;
+    const int toWidth = std::max(1, int(std::lround(width * scale)));
+    const int toHeight = std::max(1, int(std::lround(height * scale)));
+    if (hasMosaic) {
+      mosaic = file->mosaic(gains.data());
+      planes = mosaic.planes();
+    } else {
+      planes = file->planes(gains.data());
+    }
+    picture = Frame(toWidth, toHeight);
+    // At half the size, every pixel has samples of each colour without any interpolation.
+    interpolates = hasMosaic && scale > 0.5;
+    if (interpolates && scale < 1) {
+      whole = Frame(width, height);
+      planes = planesOf(whole);
+    }
+    if (!interpolates || scale < 1) scaling = std::make_unique<Resampler>(planes, width, height, picture);
+    told.demosaicQuality = "ratio";
+    told.denoisePath = "off";
+    if (options.lensCorrect) {
+      const RawFacts& facts = told.facts;
+      lens = LensCorrection({facts.make, facts.model, facts.lensMake, facts.lensModel, facts.focalMm, facts.aperture},
+                            toWidth, toHeight);
+      told.lensCorrectApplied = lens.distortion || lens.vignetting;
+      told.lensCorrectMatch = lens.match;
+      told.lensCorrectDetail = lens.detail;
+    } else {
+      told.lensCorrectDetail = "off";
+    }
+  }
+
+  static std::vector<Plane> planesOf(const Frame& frame) {
+    std::vector<Plane> planes;
+    for (int colour = 0; colour < 3; colour++) {
+      planes.push_back({colour, frame.width, frame.height, 0.5, 0.5, 1, [&frame, colour](int row, float* light) {
+                          const float* const pixels = frame.row(row) + colour;
+                          for (int x = 0; x < frame.width; x++) light[x] = pixels[3 * x];
+                        }});
+    }
+    return planes;
+  }
+
+  void demosaic(int band) {
+    if (!interpolates) return;
+    const int tiles = demosaicTiles(mosaic);
+    for (int tile = band; tile < tiles; tile += bands) {
+      demosaicTile(mosaic, tile, whole.memory ? whole : picture);
+    }
+  }
+
+  void render(int band) {
+    Frame& frame = picture;
+    const int from = frame.height * band / bands, to = frame.height * (band + 1) / bands;
+    for (int y = from; y < to; y++) {
+      float* const row = frame.row(y);
+      if (lens.vignetting) lens.brighten(row, y, frame.width);
+      for (int x = 0; x < frame.width; x++) {
+        float* const pixel = row + 3 * x;
+        blendHighlight(pixel);
+        const float r = pixel[0], g = pixel[1], b = pixel[2];
+        for (int c = 0; c < 3; c++) {
+          pixel[c] = srgbFromLinear(toSrgb[c][0] * r + toSrgb[c][1] * g + toSrgb[c][2] * b);
+        }
+      }
+    }
+  }
+
+  /** Straightens what the lens has bent, and turns the picture upright. */
+  void startPlacing() {
+    file.reset();
+    whole = {};
+    if (flip || lens.distortion) {
+      result->frame = flip & 4 ? Frame(picture.height, picture.width) : Frame(picture.width, picture.height);
+    } else {
+      result->frame = std::move(picture);
+    }
+  }
+
+  void place(int band) {
+    const Frame& frame = picture;
+    if (!frame.memory) return;
+    Frame& upright = result->frame;
+    const int from = frame.height * band / bands, to = frame.height * (band + 1) / bands;
+    std::vector<float> places(2 * size_t(frame.width));
+    for (int y = from; y < to; y++) {
+      if (lens.distortion) lens.sourcesOf(y, frame.width, places.data());
+      for (int x = 0; x < frame.width; x++) {
+        const int toX = flip & 1 ? frame.width - 1 - x : x, toY = flip & 2 ? frame.height - 1 - y : y;
+        float* const target = flip & 4 ? upright.row(toX) + 3 * toY : upright.row(toY) + 3 * toX;
+        if (lens.distortion) {
+          sample(frame, places[2 * x], places[2 * x + 1], target);
+        } else {
+          std::copy_n(frame.row(y) + 3 * x, 3, target);
+        }
+      }
+    }
+  }
+
+  /** Cubic, with the edge's pixels going on outside. */
+  static void sample(const Frame& frame, float x, float y, float* rgb) {
+    const int left = int(std::floor(x)), top = int(std::floor(y));
+    float across[4], down[4];
+    weigh(x - float(left), across);
+    weigh(y - float(top), down);
+    float sum[3] = {};
+    for (int j = 0; j < 4; j++) {
+      const float* const row = frame.row(std::clamp(top - 1 + j, 0, frame.height - 1));
+      for (int i = 0; i < 4; i++) {
+        const float* const pixel = row + 3 * std::clamp(left - 1 + i, 0, frame.width - 1);
+        const float weight = across[i] * down[j];
+        for (int c = 0; c < 3; c++) sum[c] += weight * pixel[c];
+      }
+    }
+    for (int c = 0; c < 3; c++) rgb[c] = std::clamp(sum[c], 0.f, 1.f);
+  }
+
+  static void weigh(float t, float weights[4]) {
+    weights[0] = t * (-0.5f + t * (1 - 0.5f * t));
+    weights[1] = 1 + t * t * (1.5f * t - 2.5f);
+    weights[2] = t * (0.5f + t * (2 - 1.5f * t));
+    weights[3] = t * t * (0.5f * t - 0.5f);
+  }
+};
+
+}  // namespace
+
+EmbeddedPreview readEmbeddedPreview(const std::string& path) {
+  RawFile file(path);
+  EmbeddedPreview preview{factsOf(file, CameraColour(file)), {}};
+  const RawFile::Bytes jpeg = file.embeddedJpeg();
+  preview.jpeg.assign(jpeg.data, jpeg.data + jpeg.size);
+  return preview;
+}
+
+std::vector<Pass> developPasses(const std::string& path, const DevelopOptions& options,
+                                std::shared_ptr<Development> result) {
+  const auto work = std::make_shared<Work>();
+  work->path = path;
+  work->options = options;
+  work->result = std::move(result);
+  return {
+      // The lens profiles take a while to read, once.
+      {2, [work](int block) { block == 0 ? work->open() : work->readProfiles(); }},
+      {bands, [work](int band) { work->measuring->run(band, bands); }},
+      {1, [work](int) { work->decide(); }},
+      {bands, [work](int band) { work->demosaic(band); }},
+      {bands, [work](int band) { if (work->scaling) work->scaling->run(band, bands); }},
+      {bands, [work](int band) { work->render(band); }},
+      {1, [work](int) { work->startPlacing(); }},
+      {bands, [work](int band) { work->place(band); }},
+  };
+}
+
+}  // namespace pellux

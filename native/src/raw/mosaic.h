@@ -1,0 +1,31 @@
+#pragma once
+#include <cstdint>
+#include <vector>
+
+#include "resample.h"
+
+namespace pellux {
+
+/** A sensor's values under a Bayer filter. Each read gives light: 0 is black, 1 the white of the weakest colour. */
+struct Mosaic {
+  int width, height;
+  const uint16_t* samples;
+  /** Samples from one row to the next. */
+  size_t pitch;
+  /** Of the four places in the filter's square, at 2 · (y & 1) + (x & 1). */
+  int colour[4];
+  float black[4], gain[4];
+
+  float at(int x, int y) const {
+    const int place = 2 * (y & 1) + (x & 1);
+    return (samples[y * pitch + x] - black[place]) * gain[place];
+  }
+  /** One for each place: the colours without any interpolation. Of every so many squares, if told so. */
+  std::vector<Plane> planes(int every = 1) const;
+};
+
+/** The colours of every pixel, in tiles that may run at the same time. */
+int demosaicTiles(const Mosaic&);
+void demosaicTile(const Mosaic&, int tile, Frame& target);
+
+}  // namespace pellux

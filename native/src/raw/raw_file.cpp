@@ -1,0 +1,112 @@
+#include "raw_file.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace pellux {
+
+namespace {
+
+void ignoreDataError(void*, const char*, const int) {}
+
+}  // namespace
+
+RawFile::RawFile(const std::string& path) {
+  set_dataerror_handler(ignoreDataError, nullptr);
+  check(open_file(path.c_str()));
+  if (width() < 2 || height() < 2) throw std::runtime_error("The file holds no picture");
+}
+
+void RawFile::check(int error) {
+  if (error) throw std::runtime_error(error > 0 ? "The file can't be read" : strerror(error));
+}
+
+RawFile::Bytes RawFile::embeddedJpeg() {
+  if (unpack_thumb() != LIBRAW_SUCCESS || imgdata.thumbnail.tformat != LIBRAW_THUMBNAIL_JPEG) return {};
+  return {imgdata.thumbnail.thumb, imgdata.thumbnail.tlength};
+}
+
+void RawFile::unpackSensor() {
+  check(unpack());
+  if (error_count() > 0) throw std::runtime_error("The sensor's data is damaged or incomplete");
+  adjust_bl();
+  findWhite();
+}
+
+bool RawFile::hasMosaic() {
+  const auto& color = imgdata.color;
+  const auto& sizes = imgdata.sizes;
+  return imgdata.rawdata.raw_image && imgdata.idata.filters > 1000 && imgdata.idata.colors == 3 &&
+         !is_fuji_rotated() && sizes.pixel_aspect > 0.995 && sizes.pixel_aspect < 1.005 &&
+         !(color.cblack[4] && color.cblack[5]) && !imgdata.rawdata.ph1_cblack;
+}
+
+/**
+ * Some cameras clip below the white level that is known of them, and their clipped skies would turn pink.
+ * It shows by a crowd of samples at the very top. A DNG tells its white level itself.
+ */
+void RawFile::findWhite() {
+  white_ = imgdata.color.maximum;
+  const uint16_t* const samples = imgdata.rawdata.raw_image;
+  if (!samples || imgdata.idata.dng_version) return;
+  const auto& sizes = imgdata.sizes;
+  std::vector<size_t> counts(65536);
+  for (int y = 0; y < sizes.height; y++) {
+    const uint16_t* const row = samples + (y + sizes.top_margin) * (sizes.raw_pitch / 2) + sizes.left_margin;
+    for (int x = 0; x < sizes.width; x++) counts[row[x]]++;
+  }
+  int top = 65535;
+  while (top > 0 && !counts[top]) top--;
+  if (top >= white_ || top < 0.75 * white_) return;
+  const auto count = [&](double from, double to) {
+    size_t sum = 0;
+    for (int value = int(from * top) + 1; value <= int(to * top); value++) sum += counts[value];
+    return sum;
+  };
+  const size_t crowd = count(0.995, 1), below = count(0.985, 0.995);
+  if (crowd > 4 * below && crowd > size_t(width()) * height() / 5000) white_ = 0.995 * top;
+}
+
+Mosaic RawFile::mosaic(const double gains[3]) const {
+  const auto& sizes = imgdata.sizes;
+  Mosaic mosaic{width(), height(), nullptr, sizes.raw_pitch / 2, {}, {}, {}};
+  mosaic.samples = imgdata.rawdata.raw_image + sizes.top_margin * mosaic.pitch + sizes.left_margin;
+  for (int place = 0; place < 4; place++) {
+    const int colour = const_cast<RawFile*>(this)->FC(place >> 1, place & 1);
+    mosaic.colour[place] = colour == 3 ? 1 : colour;
+    mosaic.black[place] = imgdata.color.cblack[colour];
+    mosaic.gain[place] = float(gains[mosaic.colour[place]] / std::max(1., white_ - mosaic.black[place]));
+  }
+  return mosaic;
+}
+
+void RawFile::interpolate(bool byDht) {
+  auto& params = imgdata.params;
+  params.user_qual = byDht ? 11 : 3;
+  params.output_color = 0;
+  params.output_bps = 16;
+  params.gamm[0] = params.gamm[1] = 1;
+  params.no_auto_bright = 1;
+  params.adjust_maximum_thr = 0;
+  params.user_sat = int(white_);
+  params.user_flip = 0;
+  // Gains of their own colours would clip here; they come after.
+  for (float& gain : params.user_mul) gain = 1;
+  check(dcraw_process());
+}
+
+std::vector<Plane> RawFile::planes(const double gains[3]) const {
+  const int width = imgdata.sizes.iwidth, height = imgdata.sizes.iheight;
+  std::vector<Plane> planes;
+  for (int colour = 0; colour < 3; colour++) {
+    const float gain = float(gains[colour] / 65535);
+    const int from = std::min(colour, std::max(0, imgdata.idata.colors - 1));
+    planes.push_back({colour, width, height, 0.5, 0.5, 1, [=, this](int row, float* light) {
+                        const auto* const pixels = imgdata.image + size_t(row) * width;
+                        for (int x = 0; x < width; x++) light[x] = pixels[x][from] * gain;
+                      }});
+  }
+  return planes;
+}
+
+}  // namespace pellux

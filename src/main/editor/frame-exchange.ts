@@ -1,0 +1,53 @@
+import { closeSync, existsSync, ftruncateSync, mkdtempSync, openSync, read, rmSync, write } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+
+const readBytes = promisify(read);
+const writeBytes = promisify(write);
+
+/** Above the largest preview; what a slot doesn't use takes no memory. */
+const SLOT_BYTES = 2 ** 28;
+
+/**
+ * Memory that this process shares with a child, for frames: messages would take several times as long as the
+ * decode. It is a file without a name, so that it is gone with the processes, however they end.
+ */
+export function createFrameExchange() {
+  const folder = mkdtempSync(join(existsSync('/dev/shm') ? '/dev/shm' : tmpdir(), 'pellux-'));
+  const fd = openSync(join(folder, 'frames'), 'w+');
+  rmSync(folder, { recursive: true });
+  const taken = new Set<number>();
+  return {
+    /** For the child to inherit. */
+    fd,
+    take(): number {
+      let slot = 0;
+      while (taken.has(slot)) slot++;
+      taken.add(slot);
+      return slot;
+    },
+    release(slot: number) {
+      taken.delete(slot);
+      if (taken.size === 0) ftruncateSync(fd);
+    },
+    read: (slot: number, length: number) => readFrame(fd, slot, length),
+    close: () => closeSync(fd),
+  };
+}
+
+async function readFrame(fd: number, slot: number, length: number): Promise<Buffer> {
+  const frame = Buffer.allocUnsafeSlow(length);
+  for (let at = 0; at < length;) {
+    const { bytesRead } = await readBytes(fd, frame, at, length - at, slot * SLOT_BYTES + at);
+    if (bytesRead === 0) throw new Error('The frame is incomplete');
+    at += bytesRead;
+  }
+  return frame;
+}
+
+export async function writeFrame(fd: number, slot: number, frame: Uint8Array): Promise<void> {
+  for (let at = 0; at < frame.length;) {
+    at += (await writeBytes(fd, frame, at, frame.length - at, slot * SLOT_BYTES + at)).bytesWritten;
+  }
+}
