@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { LibraryTasks } from '../src/main/library/library-tasks';
 import { createWorkerProcess } from '../src/main/library/worker-process';
-import { photograph } from './live-loop';
+import { photograph } from './open-window';
 import type { Benchmark, Row } from './measure';
 
 const SCANNED_FILES = 10_000;

@@ -38,10 +38,20 @@ export async function writeDng(path: string, picture: DngPicture, options: DngOp
 }
 
 export function encodeDng({ width, height, rgb }: DngPicture, options: DngOptions = {}): Buffer {
-  const { orientation = 1, preview, exposure = 1, noise = 0, focalMm = 50, aperture = 2.8, iso = 100 } = options;
+  const {
+    orientation = 1,
+    preview,
+    exposure = 1,
+    noise = 0,
+    focalMm = 50,
+    aperture = 2.8,
+    iso = 100,
+  } = options;
   const { make = 'Testcam', model = 'Testcam One', lens } = options;
   const cameraFromSrgb = multiply(COLOR_MATRIX, XYZ_FROM_SRGB);
-  const neutral = [0, 3, 6].map((row) => cameraFromSrgb[row]! + cameraFromSrgb[row + 1]! + cameraFromSrgb[row + 2]!);
+  const neutral = [0, 3, 6].map(
+    (row) => cameraFromSrgb[row]! + cameraFromSrgb[row + 1]! + cameraFromSrgb[row + 2]!,
+  );
   const brightest = Math.max(...neutral);
 
   const linear = Float32Array.from({ length: 256 }, (_, i) => {

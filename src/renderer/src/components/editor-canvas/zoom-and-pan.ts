@@ -22,15 +22,16 @@ import {
 import { useEditorStore } from '../../stores/editor';
 import { sameSize } from './shown-frame';
 
-type ElementRef<E extends HTMLElement = HTMLElement> = Readonly<Ref<E | null>>;
+type ElementRef = Readonly<Ref<HTMLElement | null>>;
 
 export interface CanvasElements {
   stage: ElementRef;
   /** The two panes of the comparison side by side. */
   leftPane: ElementRef;
   rightPane: ElementRef;
-  graded: ElementRef<HTMLCanvasElement>;
-  original: ElementRef<HTMLCanvasElement>;
+  /** The frames on screen. */
+  graded: ElementRef;
+  original: ElementRef;
 }
 
 interface ZoomView {
@@ -45,7 +46,7 @@ interface WheelAnchor {
   native: Point;
   pointer: Point;
   viewport: HTMLElement;
-  canvas: HTMLCanvasElement;
+  frame: HTMLElement;
 }
 
 const NO_SIZE: Size = { width: 0, height: 0 };
@@ -118,7 +119,7 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
   function wheelAnchorElements(clientX: number) {
     const { stage, leftPane, rightPane, graded, original } = elements;
     if (!sideBySide.value) {
-      return stage.value && graded.value ? { viewport: stage.value, canvas: graded.value } : null;
+      return stage.value && graded.value ? { viewport: stage.value, frame: graded.value } : null;
     }
     if (!leftPane.value || !rightPane.value || !graded.value || !original.value) return null;
     const side = pickSideBySideAnchorSide(
@@ -127,8 +128,8 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
       rightPane.value.getBoundingClientRect(),
     );
     return side === 'left'
-      ? { viewport: leftPane.value, canvas: original.value }
-      : { viewport: rightPane.value, canvas: graded.value };
+      ? { viewport: leftPane.value, frame: original.value }
+      : { viewport: rightPane.value, frame: graded.value };
   }
 
   function handleWheel(event: WheelEvent) {
@@ -137,7 +138,7 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
     if (!found) return;
     event.preventDefault();
 
-    const box = found.canvas.getBoundingClientRect();
+    const box = found.frame.getBoundingClientRect();
     const displayScale = box.width / width;
     const pointer = { x: event.clientX, y: event.clientY };
     pendingAnchor = null;
@@ -163,9 +164,9 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
   }
 
   function holdUnderPointer(anchor: WheelAnchor): boolean {
-    const { native, pointer, viewport, canvas } = anchor;
-    const box = canvas.getBoundingClientRect();
-    if (!canvas.isConnected || box.width === 0) return false;
+    const { native, pointer, viewport, frame } = anchor;
+    const box = frame.getBoundingClientRect();
+    if (!frame.isConnected || box.width === 0) return false;
     const current = { left: viewport.scrollLeft, top: viewport.scrollTop };
     const renderedAnchorClient = {
       x: box.left + (native.x * box.width) / nativeSize.value.width,
