@@ -10,9 +10,7 @@ export const liveLoop: Benchmark = {
   async measure() {
     const window = await openWindow();
     try {
-      const { x, y, width, height } = await window.find(
-        '[role=slider][aria-label="曝光"]:not([aria-disabled=true])',
-      );
+      const { x, y, width, height } = await window.findSlider('曝光');
       await window.evaluate(`(() => {
         window.moves = [];
         window.times = [];

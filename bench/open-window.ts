@@ -43,9 +43,24 @@ export async function openWindow() {
     }
   })()`);
 
+  /** Of the tone section, which is opened for it. */
+  async function findSlider(label: string) {
+    await evaluate(`(async () => {
+      for (;;) {
+        const heads = [...document.querySelectorAll('[aria-expanded]')];
+        const tone = heads.find((button) => button.textContent.trim() === '影调');
+        if (tone?.ariaExpanded === 'false') tone.click();
+        if (tone?.ariaExpanded === 'true') return;
+        await new Promise(requestAnimationFrame);
+      }
+    })()`);
+    return find(`[role=slider][aria-label^="${label}"]:not([aria-disabled=true])`);
+  }
+
   return {
     evaluate,
     find,
+    findSlider,
     mouse: (type: string, x: number, y: number, more?: object) =>
       app.cdp('Input.dispatchMouseEvent', {
         type,

@@ -9,6 +9,7 @@
       'src/color_grade.cpp',
       'src/heif.cpp',
       'src/lens_database.cpp',
+      'src/lens_distortion.cpp',
       'src/operators/color_mixer.cpp',
       'src/operators/dehaze.cpp',
       'src/operators/denoise.cpp',

@@ -54,6 +54,15 @@ export function processColorGradeBundle(
   options?: ColorGradeBundleOptions,
 ): Promise<Float32Array>;
 
+/** Bends a frame about its centre, positive strengths to the barrel form. With 0 it answers the buffer given. */
+export function distortLens(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  strength: number,
+  options?: FrameWorkOptions & Pick<ColorGradeOptions, 'placement'>,
+): Promise<Float32Array>;
+
 /** 8- or 16-bit samples as floats from 0 to 1. They are read in place. */
 export function floatsFromSamples(samples: Uint8Array | Uint16Array): Promise<Float32Array>;
 

@@ -16,11 +16,14 @@ export const {
   developRaw,
 } = engine;
 
-export async function processColorGradeBundle(rgb, width, height, params, options = {}) {
-  return endedBy(options.signal, (cancelled) =>
-    engine.processColorGradeBundle(rgb, width, height, params, options, cancelled),
-  );
-}
+/** An operation from one frame to another, `edit` saying what to do with it. */
+const frameOperation =
+  (operation) =>
+  async (rgb, width, height, edit, options = {}) =>
+    endedBy(options.signal, (cancelled) => operation(rgb, width, height, edit, options, cancelled));
+
+export const processColorGradeBundle = frameOperation(engine.processColorGradeBundle);
+export const distortLens = frameOperation(engine.distortLens);
 
 /** Runs an operation with a flag that the engine reads between blocks of rows; the signal sets it. */
 async function endedBy(signal, run) {

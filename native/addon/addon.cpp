@@ -1,9 +1,13 @@
 #include <libraw/libraw.h>
 #include <napi.h>
 
+#include <algorithm>
+#include <cmath>
+
 #include "color_grade.h"
 #include "jobs.h"
 #include "lens_database.h"
+#include "lens_distortion.h"
 #include "params.h"
 #include "photo_files.h"
 #include "pixels.h"
@@ -32,36 +36,68 @@ Napi::Value lensfunDetail(const Napi::CallbackInfo& info) {
                    }});
 }
 
+/** What each operation from one frame to another is called with: (rgb, width, height, ..., options, cancelled?). */
+struct FrameCall {
+  explicit FrameCall(const Napi::CallbackInfo& info)
+      : env(info.Env()),
+        width(info[1].ToNumber()),
+        height(info[2].ToNumber()),
+        rgb(readPixels(info[0], width, height)),
+        options(info[4].IsUndefined() ? Napi::Object::New(env) : info[4].ToObject()),
+        cancelled(info[5]),
+        placement(readPlacement(options.Get("placement"), width, height)) {}
+
+  /** `passes(graded)` writes the new frame, which the promise answers. */
+  template <class Passes>
+  Napi::Promise start(Passes passes) const {
+    const Napi::Value into = options.Get("into");
+    const Napi::Float32Array made =
+        into.IsUndefined() ? newPixels(env, rgb.ElementLength()) : readPixels(into, width, height);
+    if (made.ArrayBuffer() == rgb.ArrayBuffer()) throw Napi::TypeError::New(env, "A frame can't be graded in place");
+
+    Jobs::Request request{passes(made.As<Napi::Float32Array>().Data()),
+                          [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+    for (const Napi::Object& object : {Napi::Object(made), Napi::Object(rgb), options}) {
+      request.held.push_back(Napi::Persistent(object));
+    }
+    if (cancelled.IsTypedArray()) {
+      request.held.push_back(Napi::Persistent(cancelled.As<Napi::Object>()));
+      request.cancelled = cancelled.As<Napi::Int32Array>().Data();
+    }
+    return env.GetInstanceData<Jobs>()->start(env, std::move(request));
+  }
+
+  Napi::Env env;
+  int width, height;
+  Napi::Float32Array rgb;
+  /** It holds the look's arrays. */
+  Napi::Object options;
+  Napi::Value cancelled;
+  Placement placement;
+};
+
 /** (rgb, width, height, params, options, cancelled?) → the graded pixels or the promise of them. */
 Napi::Value processColorGradeBundle(const Napi::CallbackInfo& info) {
-  const Napi::Env env = info.Env();
-  const int width = info[1].ToNumber(), height = info[2].ToNumber();
-  const Napi::Float32Array rgb = readPixels(info[0], width, height);
+  const FrameCall call(info);
   const ProcessParams params = readParams(info[3].ToObject());
-  const auto options = info[4].IsUndefined() ? Napi::Object::New(env) : info[4].ToObject();
-  const Placement placement = readPlacement(options.Get("placement"), width, height);
-  const Napi::Value lookRecord = options.Get("look"), into = options.Get("into");
-  const StyleLook look = readLook(lookRecord);
+  const StyleLook look = readLook(call.options.Get("look"));
+  const bool avoidBright = call.options.Get("avoidBright").ToBoolean();
+  Grade grade = setUpGrade({params, call.placement, look, call.width, call.height, avoidBright});
+  if (grade.empty()) return call.rgb;
+  return call.start([&](float* graded) {
+    return gradePasses(std::move(grade), call.rgb.Data(), graded, call.width, call.height, call.placement);
+  });
+}
 
-  Grade grade = setUpGrade({params, placement, look, width, height, options.Get("avoidBright").ToBoolean()});
-  if (grade.empty()) return rgb;
-
-  Napi::Float32Array graded =
-      into.IsUndefined() ? newPixels(env, rgb.ElementLength()) : readPixels(into, width, height);
-  if (graded.ArrayBuffer() == rgb.ArrayBuffer()) {
-    throw Napi::TypeError::New(env, "A frame can't be graded in place");
-  }
-
-  Jobs::Request request{gradePasses(std::move(grade), rgb.Data(), graded.Data(), width, height, placement),
-                        [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
-  request.held.push_back(Napi::Persistent<Napi::Object>(graded));
-  request.held.push_back(Napi::Persistent<Napi::Object>(rgb));
-  if (lookRecord.IsObject()) request.held.push_back(Napi::Persistent(lookRecord.As<Napi::Object>()));
-  if (info[5].IsTypedArray()) {
-    request.held.push_back(Napi::Persistent(info[5].As<Napi::Object>()));
-    request.cancelled = info[5].As<Napi::Int32Array>().Data();
-  }
-  return env.GetInstanceData<Jobs>()->start(env, std::move(request));
+/** (rgb, width, height, strength, options, cancelled?) → the bent pixels or the promise of them. */
+Napi::Value distortLens(const Napi::CallbackInfo& info) {
+  const FrameCall call(info);
+  const double strength = info[3].ToNumber();
+  if (strength == 0 || !std::isfinite(strength)) return call.rgb;
+  return call.start([&](float* bent) {
+    return std::vector{lensDistortionPass(call.rgb.Data(), bent, call.width, call.height,
+                                           std::clamp(strength, -1., 1.), call.placement)};
+  });
 }
 
 /** (8- or 16-bit samples) → the promise of them as floats from 0 to 1. */
@@ -100,6 +136,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("hasLensfun", hasLensfun);
   add("lensfunDetail", lensfunDetail);
   add("processColorGradeBundle", processColorGradeBundle);
+  add("distortLens", distortLens);
   add("floatsFromSamples", floatsFromSamples);
   add("readHeif", readHeif);
   add("readRawPreview", readRawPreview);

@@ -1,5 +1,4 @@
 import { X509Certificate } from 'node:crypto';
-import { generate } from 'selfsigned';
 import type { ServiceDatabase } from './database';
 
 export interface Certificate {
@@ -17,6 +16,8 @@ export async function ownCertificate(database: ServiceDatabase): Promise<Certifi
     if (Date.parse(new X509Certificate(certificate.cert).validTo) > Date.now() + 30 * DAY_MS)
       return certificate;
   }
+  // Large, and needed once.
+  const { generate } = await import('selfsigned');
   const made = await generate([{ name: 'commonName', value: 'Orvane Tavio' }], {
     keyType: 'ec',
     algorithm: 'sha256',

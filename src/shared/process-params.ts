@@ -65,7 +65,7 @@ export interface ColorGradeParams {
   sharpen: number;
   denoise: number;
   vignette: number;
-  /** Positive corrects barrel, negative pincushion distortion. */
+  /** Positive gives the barrel form, negative the pincushion form. */
   lensDistortion?: number;
 
   /** A packaged look or the absolute path of the user's own ".cube" file. */

@@ -14,6 +14,9 @@ interface ProductSettings {
   developmentApi: readonly PinnedAddress[];
   /** Of the cloud drive: where its users grant access, and its web disk. */
   panHosts: readonly string[];
+  /** Pictures of codes to scan, as https or data addresses. Null: the dialogs show their texts alone. */
+  supportQrUrl: string | null;
+  communityQrUrl: string | null;
 }
 
 /** What the maker fills in for a release. */
@@ -22,4 +25,6 @@ export const PRODUCT_SETTINGS: ProductSettings = {
   productionApi: null,
   developmentApi: [],
   panHosts: ['openapi.baidu.com', 'pan.baidu.com'],
+  supportQrUrl: null,
+  communityQrUrl: null,
 };

@@ -129,7 +129,9 @@ function browserArguments(
     `--app=${address}`,
     '--remote-debugging-pipe',
     // What the page stores then stays in the browser's memory: the session may not lie readable on the disk.
+    // Edge has a name of its own for it.
     '--incognito',
+    '--inprivate',
     `--user-data-dir=${profile}`,
     `--window-size=${width},${height}`,
     '--lang=zh-CN',

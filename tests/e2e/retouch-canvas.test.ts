@@ -23,6 +23,7 @@ beforeAll(async () => {
   await takePhoto(photo);
   app.desktop.openFiles = () => [photo];
   await page.getByRole('button', { name: '打开照片' }).click();
+  await page.getByRole('button', { name: '影调' }).click();
   await page.waitForFunction(() => (document.querySelector('canvas')?.width ?? 0) > 600);
 });
 
@@ -57,6 +58,7 @@ async function drag(from: { x: number; y: number }, to: { x: number; y: number }
 }
 
 test('the unedited frame stands beside the graded one in each view, at the same place', async () => {
+  await page.getByRole('button', { name: '影调' }).click();
   const slider = (await page.getByRole('slider', { name: '曝光' }).boundingBox())!;
   await page.mouse.click(slider.x + 0.8 * slider.width, slider.y + slider.height / 2);
   await expect.poll(() => greyAt('效果图', 0.25)).toBeGreaterThan(0x50);

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { request as httpsRequest } from 'node:https';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { startAlbumService, type RunningService } from '../../src/album-service/server';
@@ -15,6 +15,8 @@ export interface TestService extends RunningService {
   messages: { phone: string; text: string }[];
   lastCode(): string;
   host: ServiceHost;
+  /** Lets the started application use this service in place of its own. */
+  env: Record<string, string>;
   /** The application on a machine of its own. */
   device(id: string): AlbumService;
 }
@@ -31,8 +33,15 @@ export async function startTestService(): Promise<TestService> {
   });
   const { address, certificate } = service;
   const host: ServiceHost = { address, certificate, pins: [spkiPinFromPem(certificate)!] };
+  const authority = join(folder, 'authority.pem');
+  await writeFile(authority, certificate);
   return {
     ...service,
+    env: {
+      PELLUX_SERVICE_URL: address,
+      PELLUX_SERVICE_PINS: host.pins.join(),
+      NODE_EXTRA_CA_CERTS: authority,
+    },
     clock,
     messages,
     lastCode: () => messages.at(-1)!.text.match(/\d{6}/)![0],

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AuthSession } from '#shared/auth-types';
@@ -9,6 +10,9 @@ const phone = '13800138000';
 
 /** The application then starts with a session that its own album service knows. */
 export async function signIn(dataDir: string) {
+  const storage = join(dataDir, 'page-storage.json');
+  // An earlier run is signed in already.
+  if (existsSync(storage)) return;
   const deviceId = randomUUID();
   const database = openDatabase(join(dataDir, 'album-service'));
   const { lastInsertRowid: id } = database
@@ -20,5 +24,5 @@ export async function signIn(dataDir: string) {
   const session: AuthSession = { token, user: { id: Number(id), phone } };
   const items = { 'orvane.auth.v1': JSON.stringify(session) };
   await writeFile(join(dataDir, 'device-id'), deviceId);
-  await writeFile(join(dataDir, 'page-storage.json'), JSON.stringify({ items, secrets: {} }));
+  await writeFile(storage, JSON.stringify({ items, secrets: {} }));
 }

@@ -13,8 +13,8 @@ constexpr float pi = 3.14159265f;
 /** Of red, orange, yellow, green, aqua, blue, purple and magenta, in degrees of OKLab's hue. */
 constexpr float bandCentres[] = {26, 58, 105, 143, 195, 262, 304, 345};
 
-/** How far a hue slider's ends turn: a band up to the next one, the whole picture a little further. */
-constexpr float bandTurn = 30, globalTurn = 60;
+/** How far a hue slider's ends turn: a band up to the next one, the whole picture further. */
+constexpr float bandTurn = 30, globalTurn = 45;
 
 /** Skin of any tone lies around this hue, within about so many degrees. */
 constexpr float skinHue = 52, skinWidth = 24;

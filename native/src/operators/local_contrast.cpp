@@ -5,8 +5,15 @@ namespace pellux {
 
 namespace {
 
-/** Large differences belong to the edges of things: they grow no further, or halos would. */
-float soften(float stops, float limit) { return stops / std::sqrt(1 + stops * stops / (limit * limit)); }
+/**
+ * Large differences belong to the edges of things: they grow no further, or halos would. The smallest ones are
+ * grain.
+ */
+float soften(float stops, float limit) {
+  constexpr float grain = 0.03f;
+  const float size = std::abs(stops);
+  return stops * size / (size + grain) / std::sqrt(1 + stops * stops / (limit * limit));
+}
 
 }  // namespace
 

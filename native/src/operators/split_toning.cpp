@@ -46,8 +46,8 @@ Operator splitToning(const GradeSetup& setup) {
     for (int i = 0; i < strip.count; i++) {
       const float light = luminance(strip.r[i], strip.g[i], strip.b[i]);
       const float tone = bow(std::sqrt(limited(light, 0, 1.f)), balance), dark = 1 - tone;
-      // Each is at its fullest a third of the way in.
-      const float inShadow = 6.75f * tone * dark * dark, inHighlight = 6.75f * tone * tone * dark;
+      // Each is at its fullest a quarter of the way in.
+      const float inShadow = 9.48f * tone * dark * dark * dark, inHighlight = 9.48f * tone * tone * tone * dark;
       strip.r[i] *= 1 + inShadow * shadow[0] + inHighlight * highlight[0];
       strip.g[i] *= 1 + inShadow * shadow[1] + inHighlight * highlight[1];
       strip.b[i] *= 1 + inShadow * shadow[2] + inHighlight * highlight[2];

@@ -11,6 +11,8 @@ import type { HeldSession } from './held-session';
 import { createPanAuthorization } from './pan-authorization';
 import { mapUser } from './user';
 
+const LOGOUT_TIMEOUT_MS = 3000;
+
 export interface AuthOptions {
   service: AlbumService;
   session: HeldSession;
@@ -56,7 +58,9 @@ export function authHandlers({ service, session, hosts, shell }: AuthOptions) {
       })),
     'auth:authorizePan': ({ token, phone }) => authorizePan(token, phone),
     'auth:unbindPan': (token) => post('pan/unbind', token),
-    'auth:logout': (token) => post('account/logout', token),
+    // The session on this machine ends anyway, so nobody waits long for the service.
+    'auth:logout': (token) =>
+      service.ask('account/logout', { method: 'POST', token, timeoutMs: LOGOUT_TIMEOUT_MS }),
     'auth:cancelAccount': (token) => post('account/cancel', token),
     async 'auth:openExternal'(address) {
       if (isHttpsAddress(address)) await shell.openExternal(new URL(address).href);

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
-import { defaultGeometry, type Rotation } from '#shared/editor-types';
+import { defaultGeometry, type EditGeometry } from '#shared/editor-types';
 import type { FaceGeom } from '#shared/face-geom';
 import { isStaleJobError } from '#shared/latest-only-job';
 import type { MattePlane } from '#shared/matte-types';
@@ -217,15 +217,20 @@ describe('rendering', () => {
     }
   });
 
-  test('colours that depend on the crop are graded anew with it, others are not', async () => {
+  test('the vignette lies on the picture as it is shown', async () => {
     const opened = await session.openPreview(photos[0]!);
-    const skipsColor = async (vignette: number, rotation: Rotation) => {
-      const displayGeometry = { ...defaultGeometry(), rotation };
-      await session.renderPreview(edit({ vignette }), request(opened, { displayGeometry }));
-      return activeSession()!.lastReport!.skippedColor;
+    const render = async (vignette: number, geometry: Partial<EditGeometry>) => {
+      const displayGeometry = { ...defaultGeometry(), ...geometry };
+      const frame = await session.renderPreview(edit({ vignette }), request(opened, { displayGeometry }));
+      return { red: centre(frame)[0]!, skipped: activeSession()!.lastReport!.skippedColor };
     };
-    expect([await skipsColor(0, 0), await skipsColor(0, 90)]).toEqual([false, true]);
-    expect([await skipsColor(0.4, 90), await skipsColor(0.4, 0)]).toEqual([false, false]);
+    const quarter = { x: 0.5, y: 0.5, width: 0.5, height: 0.5 };
+    expect((await render(-0.8, {})).red).toBe(40);
+    // The picture's middle is a corner of the crop.
+    expect((await render(-0.8, { crop: quarter })).red).toBeLessThan(20);
+    // Without a vignette no crop costs a grade.
+    await render(0, {});
+    expect((await render(0, { crop: quarter })).skipped).toBe(true);
   });
 
   test('a look is graded anew once the people it spares are known, and tells when its file is gone', async () => {

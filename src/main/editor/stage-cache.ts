@@ -13,7 +13,7 @@ export const CACHED_STAGES = {
 } as const satisfies Partial<Record<PreviewStageName, (input: StageCacheKeyInput) => string>>;
 export type CachedStage = keyof typeof CACHED_STAGES;
 
-export const isCachedStage = (stage: PreviewStageName): stage is CachedStage => stage in CACHED_STAGES;
+export const isCachedStage = (stage: string): stage is CachedStage => stage in CACHED_STAGES;
 
 export interface CachedOutput {
   rgb: Float32Array;

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { linearFromSrgb, srgbFromLinear } from '#shared/srgb';
 
 export interface ParsedCube {
@@ -16,6 +16,8 @@ export interface LoadedStyleLut {
 }
 
 const MAX_SIZE = 64;
+/** Several times what the largest table takes. */
+const MAX_BYTES = 64 * 1024 * 1024;
 
 /** What a file may hold beside its colours; other words of this form say nothing that matters here. */
 const KEYWORD = /^[A-Z][A-Z0-9_]*$/;
@@ -23,8 +25,7 @@ const KEYWORD = /^[A-Z][A-Z0-9_]*$/;
 /** The messages are for the user. */
 export function parseCubeText(text: string): ParsedCube {
   let size = 0;
-  let encodedRgb = new Float32Array(0);
-  let count = 0;
+  const values: number[] = [];
   for (let start = 0, end = 0; end < text.length; start = end + 1) {
     end = text.indexOf('\n', start);
     if (end < 0) end = text.length;
@@ -33,35 +34,35 @@ export function parseCubeText(text: string): ParsedCube {
     if (first === '') continue;
     if (KEYWORD.test(first)) {
       if (first === 'LUT_1D_SIZE') throw new Error('只支持三维 LUT，不支持一维的（1D LUTs）');
-      if (first === 'DOMAIN_MIN') expectDomain(words, 0);
-      if (first === 'DOMAIN_MAX') expectDomain(words, 1);
+      if (first === 'DOMAIN_MIN') expectDomain(words, [0, 0, 0]);
+      if (first === 'DOMAIN_MAX') expectDomain(words, [1, 1, 1]);
+      if (first === 'LUT_3D_INPUT_RANGE') expectDomain(words, [0, 1]);
       if (first === 'LUT_3D_SIZE') {
         size = Number(words[1]);
         if (!Number.isInteger(size) || size < 2 || size > MAX_SIZE) {
           throw new Error(`LUT_3D_SIZE 应为 2 到 ${MAX_SIZE}`);
         }
-        const colours = encodedRgb;
-        encodedRgb = new Float32Array(size ** 3 * 3);
-        encodedRgb.set(colours.subarray(0, encodedRgb.length));
       }
       continue;
     }
     if (words.length !== 3) throw new Error(`LUT 的每行数据应为三个数：${words.join(' ').slice(0, 40)}`);
     for (const word of words) {
       const value = Number(word);
-      if (!Number.isFinite(value)) throw new Error(`LUT 中有不是数字的内容：${word.slice(0, 40)}`);
-      encodedRgb[count++] = value;
+      if (!Number.isFinite(Math.fround(value)))
+        throw new Error(`LUT 中有不是数字的内容：${word.slice(0, 40)}`);
+      values.push(value);
     }
   }
   if (size === 0) throw new Error('这不是三维 LUT 文件（缺少 LUT_3D_SIZE）');
-  if (count !== encodedRgb.length) {
-    throw new Error(`LUT 的数据不完整（expected ${encodedRgb.length} data values, found ${count}）`);
+  const expected = size ** 3 * 3;
+  if (values.length !== expected) {
+    throw new Error(`LUT 的数据不完整（expected ${expected} data values, found ${values.length}）`);
   }
-  return { size, encodedRgb };
+  return { size, encodedRgb: Float32Array.from(values) };
 }
 
-function expectDomain(words: string[], value: number) {
-  if (words.length !== 4 || words.slice(1).some((word) => Number(word) !== value)) {
+function expectDomain([, ...words]: string[], domain: number[]) {
+  if (words.length !== domain.length || words.some((word, i) => Number(word) !== domain[i])) {
     throw new Error('只支持输入范围为 0 到 1 的 LUT（[0, 1] domain）');
   }
 }
@@ -98,6 +99,7 @@ export function resampleEncodedToLinear(encodedRgb: ArrayLike<number>, size: num
 }
 
 export async function loadStyleLutFromFile(path: string): Promise<LoadedStyleLut> {
+  if ((await stat(path)).size > MAX_BYTES) throw new Error('文件过大，不是 LUT');
   const { size, encodedRgb } = parseCubeText(await readFile(path, 'utf8'));
   return { size, data: resampleEncodedToLinear(encodedRgb, size), path };
 }

@@ -27,5 +27,6 @@ export async function runWell(program: string, args: readonly string[], env?: Re
 
 /** For work whose failure the user can't do anything about. */
 export function runQuietly(program: string, args: readonly string[], env?: Record<string, string>) {
-  runWell(program, args, env).catch((error) => console.error('[shell]', error));
+  // The error itself would also tell the arguments, such as a login code.
+  runWell(program, args, env).catch((error: Error) => console.error('[shell]', error.message));
 }

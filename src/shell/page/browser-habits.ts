@@ -8,7 +8,8 @@ export function leaveBrowserHabits(mac: boolean, shell: Shell) {
     capture: true,
     passive: false,
   });
-  addEventListener('contextmenu', (event) => !isTextField(event) && event.preventDefault(), true);
+  // Last of all: the page's own menus leave an event alone that is prevented already.
+  addEventListener('contextmenu', (event) => !isTextField(event) && event.preventDefault());
 
   for (const type of ['click', 'auxclick'] as const) {
     addEventListener(type, (event) => {
@@ -37,8 +38,8 @@ const browserKeysWithAlt = new Set(['arrowleft', 'arrowright', 'home', 'd', 'e',
 export function isBrowserKey(event: KeyboardEvent, mac: boolean): boolean {
   const key = event.key.toLowerCase();
   if (modifierKeys.has(key) || event.getModifierState('AltGraph')) return false;
-  // F11 fills the screen; Alt+F4 closes the window.
-  if (/^f\d+$/.test(key)) return key !== 'f11' && !event.altKey;
+  // F11 fills the screen; Alt+F4 closes the window; Shift+F10 is the right click of the keyboard.
+  if (/^f\d+$/.test(key)) return key !== 'f11' && !event.altKey && !(key === 'f10' && event.shiftKey);
   if (mac ? event.metaKey : event.ctrlKey) {
     if (key.startsWith('arrow') || (mac && systemKeysOnMac.has(key))) return false;
     // With Shift, most of them are the browser's: Ctrl+Shift+Delete clears its data, Ctrl+Shift+C inspects.

@@ -3,6 +3,7 @@ import { clothingStage } from './clothing';
 import { colorStage } from './color';
 import { faceFixStage } from './face-fix';
 import { imageStage } from './image';
+import { lensStage } from './lens';
 import { localStage } from './local';
 import { presentStage } from './present';
 import { reshapeStage } from './reshape';
@@ -21,5 +22,6 @@ export const STAGES: readonly Stage[] = [
   clothingStage,
   imageStage,
   localStage,
+  lensStage,
   presentStage,
 ];

@@ -42,7 +42,7 @@ export interface StageResult {
 
 /** One step of every render, be it for the screen, for a tile or for a file. */
 export interface Stage {
-  name: PreviewStageName;
+  name: PreviewStageName | 'lens';
   /** The parameters that are its own. */
   keys: readonly string[];
   /** Whether these parameters give it nothing to do. */

@@ -4,8 +4,7 @@ const KEYS_OF_THEIR_OWN = [
   'select',
   '[contenteditable]:not([contenteditable="false"])',
   // What is open above the page: one searches lists by typing, and a dialog has nothing to do with the photo.
-  '[role="listbox"]',
-  '[role="menu"]',
+  '.ui-popup',
   '[role="dialog"]',
   '[role="alertdialog"]',
 ].join();

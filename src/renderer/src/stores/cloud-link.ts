@@ -15,6 +15,7 @@ import type {
 import { failureText } from '../lib/failure-text';
 import { toIpcSafe } from '../lib/ipc-clone';
 import { useAuthStore, type LoadStatus } from './auth';
+import { useLibraryStore } from './library';
 
 const EXPORT_AND_UPLOAD_KEY = 'pellux-studio.cloud-link.export-and-upload';
 const NO_SESSION_TEXT = '请先登录与 App 相同的账号';
@@ -118,6 +119,7 @@ export const useCloudLinkStore = defineStore('cloudLink', () => {
     subscriptions = [
       api.cloudLink.onSnapshot((next) => (snapshot.value = next)),
       api.cloudLink.onTransferUpdated(mergeTransfer),
+      api.cloudLink.onDownloaded(({ paths }) => void addDownloaded(paths)),
       api.cloudLink.onUploaded(({ fileNames }) => mergeUploaded(fileNames)),
       api.cloudLink.onNewToken((token) => auth.applyNewToken(token)),
       api.cloudLink.onUnauthorized(() => {
@@ -143,6 +145,15 @@ export const useCloudLinkStore = defineStore('cloudLink', () => {
       ? snapshot.value.transferItems.map((held) => (held.id === item.id ? item : held))
       : [item, ...snapshot.value.transferItems];
     snapshot.value = { ...snapshot.value, transferItems: items.slice(0, MAX_TRANSFERS) };
+  }
+
+  async function addDownloaded(paths: string[]) {
+    if (paths.length === 0) return;
+    try {
+      await useLibraryStore().addPathsFromDrop(paths);
+    } catch (error) {
+      console.error('[cloud-link] import downloaded paths failed', error);
+    }
   }
 
   function mergeUploaded(fileNames: string[]) {

@@ -74,6 +74,20 @@ test.each([
   expect(ids(library.sortedPhotos)).toBe(order);
 });
 
+test('an order made by hand outlives a restart, a refresh and new photos', async () => {
+  page.addFiles('/shoot/a.jpg', '/shoot/b.jpg', '/shoot/d.jpg');
+  const workspace = useWorkspaceStore();
+  await workspace.createProjectFromPath('/shoot');
+  library.reorderPhoto(library.photos[2].id, 0);
+  await vi.waitFor(() => expect(namesOf([...page.indexes.values()][0])).toEqual(['d.jpg', 'a.jpg', 'b.jpg']));
+
+  page.restart();
+  page.addFiles('/shoot/c.jpg');
+  await useWorkspaceStore().openProject(workspace.activeProjectId!);
+  const shown = () => namesOf(useLibraryStore().photos);
+  await vi.waitFor(() => expect(shown()).toEqual(['d.jpg', 'a.jpg', 'b.jpg', 'c.jpg']));
+});
+
 test('a range takes what lies between two photos on show', () => {
   library.photos = [photo('a'), photo('b', { missing: true }), photo('c'), photo('d')];
   library.toggleBatchSelected('b');

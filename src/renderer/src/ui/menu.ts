@@ -1,5 +1,7 @@
 export interface MenuAction {
   label: string;
+  /** A line below that tells what it does. */
+  hint?: string;
   icon?: string;
   /** Shown at the right; the keys themselves are the screen's. */
   shortcut?: string;

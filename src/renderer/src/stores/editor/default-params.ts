@@ -9,3 +9,10 @@ export const knownDefaultParams = () => defaults;
 export async function loadDefaultParams(): Promise<ProcessParams> {
   return (defaults ??= await api.editor.defaultParams());
 }
+
+/** Edits made by an older version lack what was added since. */
+export const completeParams = (params: ProcessParams | null): ProcessParams => ({
+  lensDistortion: 0,
+  ...defaults!,
+  ...params,
+});

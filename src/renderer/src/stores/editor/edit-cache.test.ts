@@ -98,12 +98,13 @@ test('a photo comes back from its file with its edit, its steps and its crop', a
 });
 
 test('files of older versions are read', async () => {
+  const { toneCurves: _, ...oldParams } = defaultParams();
   const old = {
-    params: { ...defaultParams(), exposure: 0.3, reshapeKernel: undefined },
+    params: { ...oldParams, exposure: 0.3 },
     geometry: { rotation: 0, crop: null, aspectPreset: 'free' },
     autoColorApplied: false,
     cropCommitted: false,
-    undoHistory: [{ ...defaultParams(), exposure: 0.2 }],
+    undoHistory: [{ ...oldParams, exposure: 0.2 }],
     undoHistoryV2: [],
     lensCorrect: 'yes',
   } as unknown as PersistedPhotoEdit;
@@ -114,9 +115,15 @@ test('files of older versions are read', async () => {
     manualDelta: { exposure: 0.3 },
     geometry: { straightenDeg: 0 },
   });
+  editor.setToneCurvePoint('r', 4, 0.9);
+  expect(editor.params!.toneCurves).toMatchObject({ enabled: true, r: [0, 0.25, 0.5, 0.75, 0.9] });
+  void editor.undo();
   void editor.undo();
   await pass(500);
-  expect(editor).toMatchObject({ params: { exposure: 0.2 }, manualDelta: { exposure: 0.2 } });
+  expect(editor).toMatchObject({
+    params: { exposure: 0.2, toneCurves: { enabled: false } },
+    manualDelta: { exposure: 0.2 },
+  });
 });
 
 test('a cleared edit stays cleared, also when a write was on its way', async () => {

@@ -12,7 +12,7 @@ import { failureText } from '../../lib/failure-text';
 import { useLibraryStore } from '../library';
 import { rebuildAutoColorBase } from './ai-color';
 import { counters, resetGeometryProtocolState, sameNavigation } from './counters';
-import { knownDefaultParams, loadDefaultParams } from './default-params';
+import { completeParams, knownDefaultParams, loadDefaultParams } from './default-params';
 import { flushCurrentPhotoEdits, persistCurrentPhotoEditsNow } from './edit-cache';
 import { ensureAutoFaceGroupTags } from './face-reshape';
 import { captureLiveEdit } from './live-edit';
@@ -85,14 +85,17 @@ export async function openPhoto(
     if (!current()) return;
     // Another photo's edit may have been pasted onto this one while it was being decoded.
     const newest = cachedPhotoEdit(photo.id) ?? edit;
-    if (newest !== edit || !state.params) showEdit(newest);
+    if (newest !== edit) showEdit(newest);
+    state.params = completeParams(state.params);
     adopt(photo, opened, options);
     await showAdopted(photo, current);
   } catch (failure) {
     if (!current()) return;
     if (isOvertaken(failure)) {
       logPhotoSwitchTrace('cancel', { photoId: photo.id, reason: 'STALE_OPEN_REQUEST' });
-      return;
+      // The photo itself was decoded anew meanwhile.
+      state.photoSwitchPhase = null;
+      return renderNow();
     }
     console.error('[editor] openPhoto failed:', failure);
     const gone = await isGone(photo);
@@ -184,11 +187,10 @@ function beginSwitch(photo: LibraryPhoto) {
 /** The photo's saved edit, for all to see; it can be changed once the photo is there. */
 function showEdit(edit: PhotoEditSnapshot | null) {
   const grade = edit && layersFromCachedEdit(edit);
-  const params = grade?.params ?? knownDefaultParams();
   counters.pendingAutoColorReplay = edit?.pendingAutoColorReplay ?? false;
   portrait.bodyPose = edit?.bodyPose ?? null;
   Object.assign(state, {
-    params: params && withLensDistortion(params),
+    params: grade?.params ?? knownDefaultParams(),
     manualDelta: grade?.manualDelta ?? identityManualDelta(),
     aiAesthetic: grade?.aiAesthetic ?? null,
     autoColorApplied: edit?.autoColorApplied ?? false,
@@ -200,9 +202,6 @@ function showEdit(edit: PhotoEditSnapshot | null) {
     bodyPoseStatus: edit?.bodyPose ? 'ready' : 'idle',
   } satisfies Partial<typeof state>);
 }
-
-const withLensDistortion = (params: ProcessParams): ProcessParams =>
-  typeof params.lensDistortion === 'number' ? params : { ...params, lensDistortion: 0 };
 
 /** From here on the live edit is the photo's own. */
 function adopt(photo: LibraryPhoto, opened: PreviewOpenResult, options: Required<RawDecodeOptions>) {

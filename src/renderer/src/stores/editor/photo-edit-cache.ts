@@ -8,7 +8,7 @@ const MAX_CACHED_EDITS = 200;
 const PERSIST_DEBOUNCE_MS = 400;
 const PERSIST_MAX_WAIT_MS = 1000;
 
-/** The edits of the photos seen last, newest last. What is not in its file yet is never let go. */
+/** The edits of the photos seen last, newest last. What is not in its file yet stays, with all after it. */
 const photoEditCache = new Map<string, PhotoEditSnapshot>();
 const unsaved = new Map<string, { since: number; timer?: ReturnType<typeof setTimeout> }>();
 /** What the photo's edit file is going through: one thing after the other, the newest content last. */
@@ -25,8 +25,8 @@ export function cachePhotoEdit(photoId: string, edit: PhotoEditSnapshot) {
   photoEditCache.delete(photoId);
   photoEditCache.set(photoId, edit);
   for (const oldId of photoEditCache.keys()) {
-    if (photoEditCache.size <= MAX_CACHED_EDITS) break;
-    if (!unsaved.has(oldId) && !fileWork.has(oldId)) photoEditCache.delete(oldId);
+    if (photoEditCache.size <= MAX_CACHED_EDITS || unsaved.has(oldId) || fileWork.has(oldId)) break;
+    photoEditCache.delete(oldId);
   }
 }
 

@@ -36,7 +36,13 @@ async function backToDefaults({ withGeometry }: { withGeometry: boolean }): Prom
   if (!current() || !liveParams()) return false;
   const { geometry, cropCommitted, autoColorApplied } = state;
   commitImmediateUndo(withGeometry ? { display: { geometry, cropCommitted } } : undefined);
-  state.params = defaults;
+  state.params = {
+    ...defaults,
+    perFaceReshape: null,
+    perGroupReshape: null,
+    reshapeTarget: 'all',
+    reshapeFaceIndex: null,
+  };
   state.manualDelta = identityManualDelta();
   state.aiAesthetic = null;
   state.autoColorApplied = false;

@@ -1,6 +1,7 @@
 import type { GradeSnapshot } from '#shared/layered-color-grade';
 import { clearAutoColorBase, rebuildAutoColorBase } from './ai-color';
 import { sameNavigation } from './counters';
+import { completeParams } from './default-params';
 import { liveParams } from './live-edit';
 import { syncParamsFromLayers } from './params';
 import { clearPreviewScheduleTimers, renderEdit } from './render-schedule';
@@ -85,7 +86,7 @@ export async function applyGradeSnapshot(step: GradeSnapshot) {
   state.manualDelta = step.manualDelta;
   state.aiAesthetic = step.aiAesthetic;
   state.autoColorApplied = step.autoColorApplied;
-  state.params = step.params;
+  state.params = completeParams(step.params);
   if (step.display) Object.assign(state, step.display);
   syncParamsFromLayers();
   if (had && !step.autoColorApplied) await clearAutoColorBase();

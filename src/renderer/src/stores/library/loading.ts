@@ -1,9 +1,8 @@
 import type { LibraryPhoto, PhotoIdRemap } from '#shared/library-types';
-import { inNameOrder } from '#shared/photo-files';
 import { migrateLibraryPhotosToOpaqueIds, remapIdKeyedRecord, remapIdKeyedSet } from '#shared/photo-id';
 import { failureText } from '../../lib/failure-text';
 import { useWorkspaceStore } from '../workspace';
-import { asFound, asMissing, isInFolder, mergePhotosByPath } from './merge';
+import { asFound, asMissing, inListOrder, isInFolder, mergePhotosByPath } from './merge';
 import { persistExportedIds, persistMarks, type LibraryState } from './state';
 
 /** Whether the list still belongs to the project that an answer was asked for. */
@@ -24,7 +23,7 @@ export function loadingActions(state: LibraryState) {
   };
 
   function show(list: readonly LibraryPhoto[]) {
-    photos.value = inNameOrder(list);
+    photos.value = inListOrder(list, photos.value);
     status.value = 'ready';
     dropLostSelection();
   }
@@ -76,7 +75,7 @@ export function loadingActions(state: LibraryState) {
     state.batchSelectedIds.value = [];
     const migration = migrate(cached);
     // Files that are really gone are found out when they are shown.
-    photos.value = inNameOrder(migration.photos.map((photo) => (photo.missing ? asFound(photo) : photo)));
+    photos.value = migration.photos.map((photo) => (photo.missing ? asFound(photo) : photo));
     status.value = photos.value.length > 0 ? 'ready' : 'scanning';
     dropLostSelection();
     if (migration.changed) void sync();
@@ -115,18 +114,24 @@ export function loadingActions(state: LibraryState) {
 
   /** Looks again at exactly these paths: the folder around them holds photos that nobody chose. */
   async function refreshSelectionInBackground(paths: readonly string[]) {
-    if (paths.length === 0) return;
+    if (paths.length === 0) {
+      status.value = 'ready';
+      return;
+    }
     await refresh('refreshSelectionInBackground', `${paths.length} path(s)`, async (isCurrent) => {
+      const before = byPath(photos.value);
       const found = byPath(await api.library.resolvePaths([...paths]));
       if (!isCurrent()) return;
       const known = byPath(photos.value);
-      show(
-        [...new Set(paths)].flatMap((path) => {
-          const [now, before] = [found.get(path), known.get(path)];
-          if (now) return asFound(now, before?.id);
-          return before ? asMissing(before) : [];
-        }),
-      );
+      // What the user has added or taken out while the disk was asked stays so.
+      const added = photos.value.filter(({ path }) => !before.has(path));
+      const wanted = paths.filter((path) => known.has(path) || !before.has(path));
+      const checked = wanted.flatMap((path) => {
+        const [now, old] = [found.get(path), known.get(path)];
+        if (now) return asFound(now, old?.id);
+        return old ? asMissing(old) : [];
+      });
+      show(mergePhotosByPath(checked, added));
       void sync();
       console.info(
         `[library] refreshSelectionInBackground: ${photos.value.length} photo(s) (${countMissing()} missing)`,
@@ -136,80 +141,13 @@ export function loadingActions(state: LibraryState) {
 
   const countMissing = () => photos.value.filter(({ missing }) => missing).length;
 
-  /** Scans the folder and looks again at every saved path: thorough, and slow on network drives. */
-  async function loadProjectPhotos(folder: string, saved: readonly LibraryPhoto[] | null) {
-    const isCurrent = beginLoad();
-    status.value = 'scanning';
-    error.value = null;
-    try {
-      const scan = await api.library.scanFolder(folder).catch((failure: unknown) => {
-        console.error(`[library] loadProjectPhotos: folder scan failed for ${folder}:`, failure);
-        return null;
-      });
-      if (!isCurrent()) return;
-      let list = notRemoved(scan?.photos ?? []);
-      if (saved?.length) {
-        const known = migrate(saved).photos;
-        const found = byPath(await api.library.resolvePaths(known.map(({ path }) => path)));
-        if (!isCurrent()) return;
-        const checked = known.map((photo) => {
-          const now = found.get(photo.path);
-          return now ? asFound(now, photo.id) : asMissing(photo);
-        });
-        list = mergePhotosByPath(checked, list);
-      }
-      if (scan) state.scanElapsedMs.value = scan.elapsedMs;
-      folderPath.value = folder;
-      state.batchSelectedIds.value = [];
-      show(list);
-      void sync();
-      console.info(
-        `[library] loadProjectPhotos: ${photos.value.length} photo(s) (${countMissing()} missing) in ${folder}`,
-      );
-    } catch (failure) {
-      if (!isCurrent()) return;
-      console.error(`[library] loadProjectPhotos failed for ${folder}:`, failure);
-      fail(failure);
-    }
-  }
-
-  /** For an import, which stores the new project itself. False when another list was loaded meanwhile. */
-  async function scanFolder(folder: string): Promise<boolean> {
-    const isCurrent = beginLoad();
-    status.value = 'scanning';
-    error.value = null;
-    try {
-      const scan = await api.library.scanFolder(folder);
-      if (!isCurrent()) return false;
-      folderPath.value = scan.folderPath;
-      photos.value = scan.photos;
-      state.scanElapsedMs.value = scan.elapsedMs;
-      status.value = 'ready';
-      dropLostSelection();
-      state.batchSelectedIds.value = [];
-      console.info(
-        `[library] scanFolder: ${scan.photos.length} photo(s) in ${scan.folderPath} (${scan.elapsedMs}ms)`,
-      );
-    } catch (failure) {
-      if (!isCurrent()) return false;
-      console.error(`[library] scanFolder failed for ${folder}:`, failure);
-      fail(failure);
-    }
-    return true;
-  }
-
-  async function openFolder() {
-    const folder = await api.library.openFolder();
-    if (folder) await scanFolder(folder);
-  }
-
   /** Neither the photo on show nor the batch selection is touched. */
   function addPhotos(added: readonly LibraryPhoto[]) {
     if (added.length === 0) return;
     useWorkspaceStore().rememberAddedPaths(added.map(({ path }) => path));
     const merged = mergePhotosByPath(photos.value, added);
     if (merged.length === photos.value.length) return;
-    photos.value = inNameOrder(merged);
+    photos.value = inListOrder(merged, photos.value);
     status.value = 'ready';
     void sync();
   }
@@ -241,9 +179,6 @@ export function loadingActions(state: LibraryState) {
     hydrateFromCache,
     refreshFolderInBackground,
     refreshSelectionInBackground,
-    loadProjectPhotos,
-    scanFolder,
-    openFolder,
     addPhotos,
     async openPhotos() {
       await addWhenFound(async () => {

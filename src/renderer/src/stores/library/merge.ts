@@ -1,4 +1,5 @@
 import type { LibraryPhoto } from '#shared/library-types';
+import { compareNames, inNameOrder } from '#shared/photo-files';
 
 /**
  * Known paths take the incoming record under their old id, since marks and edits hang on it; new ones
@@ -16,6 +17,20 @@ export function mergePhotosByPath(
     byPath.set(photo.path, known ? asFound(photo, known.id) : photo);
   }
   return [...byPath.values()];
+}
+
+/** Name order, until the user has made an order of his own: that one stays, and new photos follow it. */
+export function inListOrder(
+  photos: readonly LibraryPhoto[],
+  before: readonly LibraryPhoto[],
+): LibraryPhoto[] {
+  const byName = inNameOrder(photos);
+  if (before.every(({ name }, index) => index === 0 || compareNames(before[index - 1].name, name) <= 0)) {
+    return byName;
+  }
+  const places = new Map(before.map(({ path }, index) => [path, index]));
+  const placeOf = ({ path }: LibraryPhoto) => places.get(path) ?? before.length;
+  return byName.sort((a, b) => placeOf(a) - placeOf(b));
 }
 
 /** The record of a file that is there, under the id that the list knows it by. */

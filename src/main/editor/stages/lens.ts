@@ -1,0 +1,13 @@
+import { applyLensDistortion } from '../lens-distortion';
+import type { Stage } from './stage';
+
+/** After all that works with masks: those lie on the picture as it was taken. */
+export const lensStage: Stage = {
+  name: 'lens',
+  keys: ['lensDistortion'],
+  isIdle: ({ lensDistortion = 0 }) => lensDistortion === 0,
+  async run({ rgb, width, height }, { lensDistortion = 0 }, { placement, signal }) {
+    const bent = await applyLensDistortion(rgb, width, height, lensDistortion, placement, { signal });
+    return { rgb: bent.rgb };
+  },
+};

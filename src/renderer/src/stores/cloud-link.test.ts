@@ -1,0 +1,117 @@
+import { createPinia, setActivePinia } from 'pinia';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createLocalApi } from '#shared/bridge/connection';
+import { createBridgeRegistry } from '#shared/bridge/registry';
+import type { CloudLinkSnapshot, CloudTransferItem, PhotoMetaItem } from '#shared/cloud-link-types';
+import type { LibraryPhoto, ProjectRecord } from '#shared/library-types';
+import { useAlbumProgress } from '../utils/album-progress';
+import { useAuthStore } from './auth';
+import { useCloudLinkStore } from './cloud-link';
+import { useLibraryStore } from './library';
+import { useWorkspaceStore } from './workspace';
+
+vi.stubGlobal('localStorage', { getItem: () => null, setItem() {}, removeItem() {} });
+
+const snapshot: CloudLinkSnapshot = {
+  binding: { albumId: 3, albumName: '婚礼', downloadDir: '/a' },
+  enabled: true,
+  transferItems: [],
+  uploadedFileNames: ['a.jpg'],
+  boundMachineCount: null,
+  oldestPendingCtime: 1_700_000_000,
+};
+/** The album's photos on the service. */
+let meta: PhotoMetaItem[];
+let failingPage: number;
+let registry: ReturnType<typeof createBridgeRegistry>;
+
+beforeEach(() => {
+  meta = [];
+  failingPage = Infinity;
+  registry = createBridgeRegistry();
+  registry.serve({
+    'cloudLink:getSnapshot': () => snapshot,
+    'cloudLink:setToken': () => {},
+    'cloudLink:listPhotoMeta': ({ page, pageSize }) =>
+      page === failingPage
+        ? { ok: false }
+        : {
+            ok: true,
+            data: { list: meta.slice((page - 1) * pageSize, page * pageSize), total: meta.length },
+          },
+  });
+  vi.stubGlobal('api', createLocalApi(registry));
+  setActivePinia(createPinia());
+  useAuthStore().applySession({ token: 't', user: null });
+});
+
+const metaOf = (count: number, status: string) =>
+  Array.from({ length: count }, (_, index) => ({
+    fileName: `P${index}.JPG`,
+    status,
+    rejected: false,
+    hidden: false,
+  }));
+
+test('pushes are patched into the link state that was read, and into none before', async () => {
+  const link = useCloudLinkStore();
+  const item: CloudTransferItem = {
+    id: '0',
+    kind: 'download',
+    fileName: 'x',
+    status: 'running',
+    progress: 0,
+  };
+  await link.bootstrap();
+  await link.bootstrap();
+  for (let id = 0; id <= 200; id++) registry.push('cloudLink:transferUpdated', { ...item, id: `${id}` });
+  registry.push('cloudLink:transferUpdated', { ...item, id: '200', status: 'failed' });
+  registry.push('cloudLink:uploaded', { fileNames: ['a.jpg', 'b.jpg'] });
+  await vi.waitFor(() => expect(link.uploadedNameSet.size).toBe(2));
+  expect(link.transferItems).toHaveLength(200);
+  expect(link.transferItems[0]).toMatchObject({ id: '200', status: 'failed' });
+  expect(link.runningCount).toBe(199);
+  expect(['C:\\x\\15000_a.jpg', 'a.jpg', 'A.jpg'].map(link.isPhotoUploaded)).toEqual([true, true, false]);
+});
+
+test("an album's marks are read page by page, and kept when a page fails", async () => {
+  const link = useCloudLinkStore();
+  meta = metaOf(250, 'uploaded');
+  expect((await link.loadPhotoMeta(3)).items).toHaveLength(250);
+  failingPage = 3;
+  expect(await link.loadPhotoMeta(3)).toEqual({ ok: false, message: '加载元数据失败', items: [] });
+  expect(link.photoMetaMap(3).size).toBe(250);
+  failingPage = Infinity;
+  meta = metaOf(5000, 'uploaded');
+  expect((await link.loadPhotoMeta(3)).items).toHaveLength(2000);
+});
+
+test('the progress of an album counts what is here and what still waits', async () => {
+  const link = useCloudLinkStore();
+  await link.refresh();
+  const project = { id: 'p', kind: 'cloud', cloudAlbumId: 3, pendingCount: 10 } as ProjectRecord;
+  const workspace = useWorkspaceStore();
+  const photos = ['1_a', 'b', 'c', 'd', 'e', 'f'].map(
+    (id) => ({ id, path: `/a/${id}.jpg`, name: id }) as LibraryPhoto,
+  );
+  const library = useLibraryStore();
+  library.photos = photos.map((photo, index) => (index > 3 ? { ...photo, missing: true } : photo));
+  library.exportedIds = ['b'];
+
+  Object.assign(workspace, { projects: [project], activeProjectId: 'p' });
+  const progress = useAlbumProgress();
+  expect(progress.value).toMatchObject({
+    cloudPending: 6,
+    localPending: 2,
+    retouchedPending: 1,
+    retouchedPendingIds: ['b'],
+    uploaded: 1,
+    boundHere: true,
+    oldestPendingCtime: 1_700_000_000,
+  });
+  meta = metaOf(8, 'cloudPending');
+  await link.loadPhotoMeta(3);
+  expect(progress.value.cloudPending).toBe(8);
+  workspace.projects = [{ ...project, enableManualRetouch: false }];
+  expect(progress.value).toMatchObject({ cloudPending: 0, backlogSeconds: null, isManual: false });
+});

@@ -1,0 +1,162 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+
+const GREYS = { a: 0x40, b: 0x60, c: 0x80, d: 0xa0, e: 0xc0 };
+
+let app: LaunchedApp;
+let page: Page;
+
+beforeAll(async () => {
+  app = await launchApp({ signedIn: true });
+  page = app.page;
+  const folder = join(app.dataDir, 'photos');
+  await mkdir(folder);
+  const paths = await Promise.all(
+    Object.entries(GREYS).map(async ([name, grey]) => {
+      const path = join(folder, `${name}.jpg`);
+      const background = { r: grey, g: grey, b: grey };
+      await sharp({ create: { width: 900, height: 600, channels: 3, background } })
+        .jpeg()
+        .toFile(path);
+      return path;
+    }),
+  );
+  app.desktop.openFiles = () => paths;
+  await page.getByRole('button', { name: '打开照片' }).click();
+  await page.getByRole('button', { name: '影调' }).click();
+});
+
+afterAll(async () => {
+  await app?.quit();
+  await removeDataDir(app.dataDir);
+});
+
+const shownGrey = () =>
+  page.evaluate(() => {
+    const canvas = document.querySelector<HTMLCanvasElement>('[aria-label="效果图"] canvas');
+    if (!canvas) return null;
+    const { width, height } = canvas;
+    return canvas.getContext('2d')!.getImageData(width / 2, height / 2, 1, 1).data[0]!;
+  });
+
+const slider = (name: string) => page.getByRole('slider', { name, exact: false });
+const field = (name: string) => page.getByRole('textbox', { name: `${name} 数值` });
+const valueOf = async (name: string) => Number(await slider(name).getAttribute('aria-valuenow'));
+const cell = (name: string) => page.getByRole('option', { name: `${name}.jpg` });
+const order = () =>
+  page.getByRole('option').evaluateAll((cells) => cells.map((c) => c.ariaLabel![0]).join(''));
+
+async function drag(from: { x: number; y: number }, to: { x: number; y: number }, hold = 0) {
+  await page.mouse.move(from.x, from.y);
+  await page.mouse.down();
+  await page.waitForTimeout(hold);
+  await page.mouse.move(to.x, to.y, { steps: 8 });
+  await page.mouse.up();
+}
+
+test('each drag, typed value and curve point is one step back and forth', async () => {
+  await expect.poll(shownGrey).toBe(GREYS.a);
+  const track = (await slider('曝光').boundingBox())!;
+  const at = (share: number) => ({ x: track.x + share * track.width, y: track.y + track.height / 2 });
+  await drag(at(0.5), at(0.75));
+  expect(await valueOf('曝光')).toBe(0.5);
+  await expect.poll(shownGrey).toBeGreaterThan(GREYS.a + 8);
+
+  await field('对比度').fill('-12%');
+  await field('对比度').press('Enter');
+  expect(await valueOf('对比度')).toBe(-0.12);
+  // Who only passes through a field changes nothing.
+  await field('对比度').focus();
+  await field('高光').focus();
+  await page.keyboard.press('Escape');
+
+  await page.getByRole('button', { name: '曲线' }).click();
+  const point = slider('主曲线，中间调');
+  const grip = (await point.boundingBox())!;
+  const centre = { x: grip.x + grip.width / 2, y: grip.y + grip.height / 2 };
+  await drag(centre, { x: centre.x, y: centre.y - 40 }, 250);
+  expect(Number(await point.getAttribute('aria-valuenow'))).toBeGreaterThan(55);
+
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => point.getAttribute('aria-valuenow')).toBe('50');
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => valueOf('对比度')).toBe(0);
+  expect(await valueOf('曝光')).toBe(0.5);
+  await page.keyboard.press('Control+z');
+  await expect.poll(shownGrey).toBe(GREYS.a);
+  await page.keyboard.press('Control+y');
+  await expect.poll(() => valueOf('曝光')).toBe(0.5);
+
+  await page.getByRole('tab', { name: '历史记录' }).click();
+  await page.getByRole('button', { name: '步骤 4' }).click();
+  await page.getByRole('button', { name: '步骤 4（当前）' }).waitFor();
+  await page.getByRole('tab', { name: '色彩调节' }).click();
+  await page.getByRole('button', { name: '影调' }).click();
+  expect([await valueOf('曝光'), await valueOf('对比度')]).toEqual([0.5, -0.12]);
+});
+
+test('the strip opens, ticks and moves photos by pointer and keyboard', async () => {
+  const ticked = () => page.getByRole('option', { selected: true }).count();
+  await cell('b').click();
+  await expect.poll(shownGrey).toBe(GREYS.b);
+  expect(await ticked()).toBe(0);
+  await cell('d').click({ modifiers: ['Shift'] });
+  expect(await ticked()).toBe(3);
+  await expect.poll(shownGrey).toBe(GREYS.d);
+  await cell('c').hover();
+  await cell('c').click({ position: { x: 12, y: 12 } });
+  expect(await ticked(), 'its check box alone').toBe(2);
+  expect(await cell('d').getAttribute('aria-current')).toBe('true');
+
+  await page.keyboard.press('ArrowLeft');
+  await expect.poll(shownGrey).toBe(GREYS.c);
+  await page.keyboard.press('Space');
+  expect(await ticked()).toBe(3);
+
+  const box = (await cell('b').boundingBox())!;
+  const centre = { x: box.x + 40, y: box.y + 50 };
+  await drag(centre, centre, 450);
+  expect(await page.getByRole('combobox', { name: '排序' }).textContent()).toContain('文件名');
+  await drag(centre, { x: centre.x + 2 * 78, y: centre.y }, 450);
+  expect(await order()).toBe('acdbe');
+  await page.getByRole('listbox', { name: '照片' }).focus();
+  await page.keyboard.press('Alt+ArrowLeft');
+  expect(await order()).toBe('cadbe');
+  expect(await cell('c').getAttribute('aria-current')).toBe('true');
+});
+
+test('removing the open photo takes its edit along and opens its neighbour', async () => {
+  await cell('e').click();
+  await expect.poll(shownGrey).toBe(GREYS.e);
+  await slider('曝光').press('PageDown');
+  await expect.poll(shownGrey).toBeLessThan(GREYS.e);
+  await cell('e').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '从项目中移除' }).click();
+  await expect.poll(shownGrey).toBe(GREYS.b);
+  expect(await order()).toBe('cadb');
+
+  // Its file is still there; added again, it comes without the edit.
+  await page.getByRole('button', { name: '添加照片' }).click();
+  await cell('e').click();
+  await expect.poll(shownGrey).toBe(GREYS.e);
+});
+
+test('a new start finds the order, the marks and the edit', async () => {
+  await cell('a').click();
+  await page.getByRole('button', { name: '4星' }).click();
+  await app.quit();
+  app = await launchApp({ dataDir: app.dataDir });
+  page = app.page;
+  await page.getByText(/5 张/).click();
+  await cell('a').click();
+  await page.getByRole('combobox', { name: '排序' }).click();
+  await page.getByRole('option', { name: '手动排序' }).click();
+  expect(await order()).toBe('cadbe');
+  await page.getByRole('button', { name: '影调' }).click();
+  await expect.poll(() => valueOf('曝光')).toBe(0.5);
+  expect(await page.getByRole('button', { name: '4星' }).getAttribute('aria-pressed')).toBe('true');
+});

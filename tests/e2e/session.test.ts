@@ -1,0 +1,76 @@
+import { readFile, readdir } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import type { ServiceLogin } from '#shared/album-service-wire';
+import { startTestService } from '../support/album-service';
+import { launchApp, removeDataDir } from '../support/app';
+
+/** The files below a folder that hold a text as it is. */
+async function filesWith(text: string, folder: string): Promise<string[]> {
+  const names = await readdir(folder, { recursive: true });
+  const holds = async (name: string) =>
+    (await readFile(join(folder, name)).catch(() => Buffer.alloc(0))).includes(text);
+  return Promise.all(names.map(async (name) => ((await holds(name)) ? [name] : []))).then((all) =>
+    all.flat(),
+  );
+}
+
+test('on a fresh machine, the code of the own album service reaches the desktop and signs in', async () => {
+  const app = await launchApp();
+  const texts: string[] = [];
+  app.desktop.notify = (_title: string, text: string) => void texts.push(text);
+  const phone = '13900139000';
+  expect(await app.page.evaluate((to) => api.auth.sendCode(to), phone)).toEqual({ ok: true });
+  await expect.poll(() => texts).toHaveLength(1);
+  const code = texts[0]!.match(/\d{6}/)![0];
+  const answer = await app.page.evaluate((credentials) => api.auth.login(credentials), { phone, code });
+  expect(answer).toMatchObject({
+    ok: true,
+    data: { token: expect.stringMatching(/.{20}/), user: { phone } },
+  });
+  expect(await filesWith(code, join(app.dataDir, 'logs'))).toEqual([]);
+  await app.quit();
+  await removeDataDir(app.dataDir);
+});
+
+test('a session outlives a restart, lies readable nowhere, and ends when another device signs in', async () => {
+  const service = await startTestService();
+  const phone = '13800138000';
+  const signIn = async (deviceId: string) => {
+    const device = service.device(deviceId);
+    service.clock.now += 60_000;
+    await device.ask('account/sendCode', { method: 'POST', body: { phone } });
+    const body = { phone, code: service.lastCode() };
+    return (await device.ask<ServiceLogin>('account/login', { method: 'POST', body })).data!.token;
+  };
+  const token = await signIn('0b7c2f5e-0000-4000-8000-000000000001');
+
+  const first = await launchApp();
+  const { dataDir } = first;
+  const session = JSON.stringify({ token, user: null });
+  await first.page.evaluate((value) => localStorage.setItem('orvane.auth.v1', value), session);
+  await expect.poll(() => readFile(join(dataDir, 'page-storage.json'), 'utf8')).toContain('orvane.auth.v1');
+  expect(await filesWith(token, dataDir)).toEqual([]);
+  await first.quit();
+
+  const second = await launchApp({ dataDir, env: service.env });
+  const { page } = second;
+  const albums = () => page.evaluate((held) => api.cloudLink.listAlbums(held), token);
+  expect(await albums()).toEqual({ ok: true, data: [] });
+  await page.getByRole('button', { name: '打开照片' }).waitFor();
+
+  const profile = (await readdir(tmpdir())).find((name) =>
+    name.startsWith(`pellux-window-${second.process.pid}`),
+  );
+  // The browser keeps what the page stores for some seconds before it writes.
+  await sleep(7000);
+  expect(await filesWith(token, join(tmpdir(), profile!))).toEqual([]);
+
+  await signIn('laptop');
+  expect(await albums()).toMatchObject({ ok: false, unauthorized: true });
+  await second.quit();
+  await service.close();
+  await removeDataDir(dataDir);
+});
