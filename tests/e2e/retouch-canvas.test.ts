@@ -23,7 +23,6 @@ beforeAll(async () => {
   await takePhoto(photo);
   app.desktop.openFiles = () => [photo];
   await page.getByRole('button', { name: '打开照片' }).click();
-  await page.getByRole('button', { name: '影调' }).click();
   await page.waitForFunction(() => (document.querySelector('canvas')?.width ?? 0) > 600);
 });
 

@@ -80,6 +80,11 @@ export async function startApp(options: LaunchOptions = {}): Promise<StartedApp>
       }
     });
   });
+  // Nobody may wait for an answer that can't come any more.
+  void exited.then(() => {
+    for (const [id, settle] of [...results])
+      settle({ kind: 'result', id, error: 'the application has ended' });
+  });
   const early = exited.then((status) => {
     throw new Error(`The application ended with status ${status} before its window opened`);
   });
@@ -93,7 +98,8 @@ export async function startApp(options: LaunchOptions = {}): Promise<StartedApp>
         if (error === undefined) resolve(result as Result);
         else reject(new Error(`${method}: ${error}`));
       });
-      tell({ kind: 'command', id: lastId, method, params });
+      if (child.connected) tell({ kind: 'command', id: lastId, method, params });
+      else reject(new Error(`${method}: the application has ended`));
     });
 
   return {

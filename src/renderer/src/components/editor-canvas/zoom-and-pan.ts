@@ -41,9 +41,9 @@ interface ZoomView {
   fitMargin: Readonly<Ref<number>>;
 }
 
-/** The point of the picture that the wheel holds under the pointer. */
+/** The point of the frame, in its fractions, that the wheel holds under the pointer. */
 interface WheelAnchor {
-  native: Point;
+  share: Point;
   pointer: Point;
   viewport: HTMLElement;
   frame: HTMLElement;
@@ -133,7 +133,7 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
   }
 
   function handleWheel(event: WheelEvent) {
-    const { width, height } = nativeSize.value;
+    const { width } = nativeSize.value;
     const found = editor.photo && width > 0 ? wheelAnchorElements(event.clientX) : null;
     if (!found) return;
     event.preventDefault();
@@ -143,11 +143,11 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
     const pointer = { x: event.clientX, y: event.clientY };
     pendingAnchor = null;
     if (displayScale > 0 && box.height > 0) {
-      const native = stillHeld(pointer, found.viewport) ?? {
-        x: clampUnit((pointer.x - box.left) / box.width) * width,
-        y: clampUnit((pointer.y - box.top) / box.height) * height,
+      const share = stillHeld(pointer, found.viewport) ?? {
+        x: clampUnit((pointer.x - box.left) / box.width),
+        y: clampUnit((pointer.y - box.top) / box.height),
       };
-      pendingAnchor = { native, pointer, ...found };
+      pendingAnchor = { share, pointer, ...found };
     }
 
     const { zoomMode, zoomPercent } = editor;
@@ -158,19 +158,19 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
 
   function stillHeld(pointer: Point, viewport: HTMLElement): Point | null {
     if (!heldAnchor || heldAnchor.viewport !== viewport) return null;
-    const { pointer: last, scroll, native } = heldAnchor;
+    const { pointer: last, scroll, share } = heldAnchor;
     const rests = last.x === pointer.x && last.y === pointer.y;
-    return rests && scroll.left === viewport.scrollLeft && scroll.top === viewport.scrollTop ? native : null;
+    return rests && scroll.left === viewport.scrollLeft && scroll.top === viewport.scrollTop ? share : null;
   }
 
   function holdUnderPointer(anchor: WheelAnchor): boolean {
-    const { native, pointer, viewport, frame } = anchor;
+    const { share, pointer, viewport, frame } = anchor;
     const box = frame.getBoundingClientRect();
     if (!frame.isConnected || box.width === 0) return false;
     const current = { left: viewport.scrollLeft, top: viewport.scrollTop };
     const renderedAnchorClient = {
-      x: box.left + (native.x * box.width) / nativeSize.value.width,
-      y: box.top + (native.y * box.height) / nativeSize.value.height,
+      x: box.left + share.x * box.width,
+      y: box.top + share.y * box.height,
     };
     scrollAll(anchoredScrollPosition({ current, pointerClient: pointer, renderedAnchorClient }));
     heldAnchor = { ...anchor, scroll: { left: viewport.scrollLeft, top: viewport.scrollTop } };
