@@ -102,6 +102,8 @@ export async function startApp(options: LaunchOptions = {}): Promise<StartedApp>
       else reject(new Error(`${method}: the application has ended`));
     });
 
+  await cdp('Runtime.evaluate', { expression: `(${acceptInvite})()`, awaitPromise: true });
+
   return {
     dataDir,
     process: child,
@@ -123,6 +125,16 @@ export async function startApp(options: LaunchOptions = {}): Promise<StartedApp>
       await exited;
     },
   };
+}
+
+/** Runs in the page: with a session it greets its user with a dialog, which is in every other test's way. */
+async function acceptInvite() {
+  if (!localStorage.getItem('orvane.auth.v1')) return;
+  const invite = () => document.querySelector<HTMLElement>('.invite .ui-button');
+  const nextFrame = () => new Promise((resolve) => setTimeout(resolve, 16));
+  while (!invite()) await nextFrame();
+  invite()!.click();
+  while (invite()) await nextFrame();
 }
 
 export async function removeDataDir(dataDir: string) {
