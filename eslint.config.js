@@ -23,6 +23,7 @@ export default ts.config(
       '@typescript-eslint/no-floating-promises': 'error',
       '@typescript-eslint/no-misused-promises': ['error', { checksVoidReturn: false }],
       '@typescript-eslint/no-unused-vars': ['error', { argsIgnorePattern: '^_', varsIgnorePattern: '^_' }],
+      'vue/multi-word-component-names': ['error', { ignores: ['Versions'] }],
       eqeqeq: ['error', 'always', { null: 'ignore' }],
     },
   },

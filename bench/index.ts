@@ -1,10 +1,11 @@
+import { decode } from './decode';
 import { grade } from './grade';
 import { library } from './library';
 import { liveLoop } from './live-loop';
 import { memory, session } from './session';
 import { printTable, type Benchmark } from './measure';
 
-const benchmarks: Benchmark[] = [liveLoop, session, memory, library, grade];
+const benchmarks: Benchmark[] = [liveLoop, session, memory, library, grade, decode];
 
 /** Runs those whose name contains one of the given words, or all. */
 export async function run(words: string[]) {

@@ -23,6 +23,8 @@
       'src/operators/tone_curves.cpp',
       'src/operators/vignette.cpp',
       'src/operators/white_balance.cpp',
+      'src/raw/camera_look.cpp',
+      'src/raw/denoise.cpp',
       'src/raw/develop.cpp',
       'src/raw/lens_correction.cpp',
       'src/raw/mosaic.cpp',
@@ -51,13 +53,14 @@
     'cflags_cc': [
       '<!@(pkg-config --cflags libheif libraw_r)',
       '-fvisibility=hidden',
+      '-fopenmp',
       # Loops with a root or a choice in them run on vectors only with these.
       '-fno-math-errno',
       '-fno-trapping-math',
     ],
     'libraries': ['<!@(pkg-config --libs lensfun libheif libraw_r)'],
     # The engine's threads outlive the worker thread that loaded it.
-    'ldflags': ['-Wl,-z,nodelete'],
+    'ldflags': ['-Wl,-z,nodelete', '-fopenmp'],
   },
   'targets': [
     {

@@ -105,6 +105,8 @@ export interface DevelopRawOptions {
   miredShift: number;
   /** The distance in CIE 1960 coordinates that it is taken to be greener. */
   greenShift: number;
+  /** The camera's own picture, small, as RGB bytes: the development takes its brightness and colourfulness. */
+  cameraPicture?: Promise<Uint8Array | undefined>;
 }
 
 /** Develops the sensor's data, upright and sRGB-encoded. Same values, same pixels. */

@@ -140,6 +140,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("floatsFromSamples", floatsFromSamples);
   add("readHeif", readHeif);
   add("readRawPreview", readRawPreview);
+  add("unpackRaw", unpackRaw);
   add("developRaw", developRaw);
 #ifdef __x86_64__
   exports["processorHasAvx2"] = bool(__builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma"));

@@ -43,17 +43,17 @@ test('a photo is opened, and its frame follows the exposure slider', async () =>
 
 test('without a session there is the login page alone, and what is not built yet answers as it should', async () => {
   const app = await launchApp();
-  await app.page.getByRole('heading', { name: 'Orvane Tavio' }).waitFor();
+  await app.page.getByRole('heading', { name: '验证码登录' }).waitFor();
   expect(await app.page.getByRole('button', { name: '打开照片' }).count()).toBe(0);
   const missing = await app.page.evaluate(async () => ({
     health: await api.editor.aiHealth!(),
     autoColor: await api.editor.runAutoColor(),
-    refusal: await api.app.checkForUpdates().catch((error: Error) => error.message),
+    refusal: await api.culling.defaultConfig().catch((error: Error) => error.message),
   }));
   expect(missing).toMatchObject({
     health: { available: true },
     autoColor: { ok: false, code: 'AI_MODEL_MISSING' },
-    refusal: expect.stringMatching(/^Error invoking remote method 'app:checkForUpdates': .*not available/),
+    refusal: expect.stringMatching(/^Error invoking remote method 'culling:defaultConfig': .*not available/),
   });
   await app.quit();
   await removeDataDir(app.dataDir);

@@ -22,7 +22,7 @@ export interface DngOptions {
   preview?: { jpeg: Buffer; width: number; height: number };
   /** How much of the light reaches the sensor. */
   exposure?: number;
-  /** Added to the sensor's values, in their own steps. */
+  /** What brightness at the sensor's limit has, in its own steps; darker places have less, as light does. */
   noise?: number;
   make?: string;
   model?: string;
@@ -72,7 +72,7 @@ export function encodeDng({ width, height, rgb }: DngPicture, options: DngOption
       if (noise) {
         let sum = -2;
         for (let n = 0; n < 4; n++) sum += (random = (random * 48271) % 2147483647) / 2147483647;
-        value += sum * 1.7 * noise;
+        value += sum * 1.7 * noise * (0.1 + Math.sqrt((light * exposure) / brightest));
       }
       mosaic[i] = Math.min(WHITE, Math.max(0, Math.round(value)));
     }

@@ -1,5 +1,7 @@
 #include "raw_file.h"
 
+#include <omp.h>
+
 #include <algorithm>
 #include <stdexcept>
 
@@ -80,7 +82,7 @@ Mosaic RawFile::mosaic(const double gains[3]) const {
   return mosaic;
 }
 
-void RawFile::interpolate(bool byDht) {
+void RawFile::interpolate(bool byDht, const double gains[3]) {
   auto& params = imgdata.params;
   params.user_qual = byDht ? 11 : 3;
   params.output_color = 0;
@@ -88,18 +90,26 @@ void RawFile::interpolate(bool byDht) {
   params.gamm[0] = params.gamm[1] = 1;
   params.no_auto_bright = 1;
   params.adjust_maximum_thr = 0;
-  params.user_sat = int(white_);
   params.user_flip = 0;
-  // Gains of their own colours would clip here; they come after.
-  for (float& gain : params.user_mul) gain = 1;
-  check(dcraw_process());
+  if (white_ < imgdata.color.maximum) params.user_sat = int(white_ - imgdata.color.cblack[1]);
+  // Scaled to the largest gain, so that nothing clips.
+  params.highlight = 1;
+  const double largest = std::max({gains[0], gains[1], gains[2]});
+  for (int c = 0; c < 4; c++) params.user_mul[c] = float(gains[c == 3 ? 1 : c]);
+  for (int c = 0; c < 3; c++) interpolated_[c] = gains[c] / largest;
+  // Its threads get in each other's way there, and the picture would be a little different each time.
+  const int threads = omp_get_max_threads();
+  if (byDht) omp_set_num_threads(1);
+  const int error = dcraw_process();
+  omp_set_num_threads(threads);
+  check(error);
 }
 
 std::vector<Plane> RawFile::planes(const double gains[3]) const {
   const int width = imgdata.sizes.iwidth, height = imgdata.sizes.iheight;
   std::vector<Plane> planes;
   for (int colour = 0; colour < 3; colour++) {
-    const float gain = float(gains[colour] / 65535);
+    const float gain = float(gains[colour] / interpolated_[colour] / 65535);
     const int from = std::min(colour, std::max(0, imgdata.idata.colors - 1));
     planes.push_back({colour, width, height, 0.5, 0.5, 1, [=, this](int row, float* light) {
                         const auto* const pixels = imgdata.image + size_t(row) * width;

@@ -36,11 +36,11 @@ class RawFile : public LibRaw {
   Mosaic mosaic(const double gains[3]) const;
 
   /**
-   * For the other sensors, and on demand: the library's own interpolation, one sample of each colour a pixel.
-   * Changes what `mosaic` reads, so that comes first.
+   * For the other sensors, and on demand: the library's own interpolation. After it, `mosaic` can't be used any
+   * more. The gains help it to compare the colours; `planes` takes them out again.
    */
-  void interpolate(bool byDht);
-  /** The planes of what `interpolate` made. */
+  void interpolate(bool byDht, const double gains[3]);
+  /** What `interpolate` made: one sample of each colour a pixel. */
   std::vector<Plane> planes(const double gains[3]) const;
 
  private:
@@ -48,6 +48,7 @@ class RawFile : public LibRaw {
   void findWhite();
 
   double white_ = 0;
+  double interpolated_[3] = {1, 1, 1};
 };
 
 }  // namespace pellux

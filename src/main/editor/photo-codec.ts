@@ -70,7 +70,8 @@ export async function readPixels(
       .removeAlpha()
       .raw({ depth: deep ? 'ushort' : 'uchar' })
       .toBuffer({ resolveWithObject: true });
-  const shrink = (image: Sharp) => image.resize({ width: longEdge, height: longEdge, fit: 'inside' });
+  const shrink = (image: Sharp) =>
+    image.resize({ width: longEdge, height: longEdge, fit: 'inside', kernel: 'cubic' });
 
   let read;
   if (shrinks && hasAlpha) {

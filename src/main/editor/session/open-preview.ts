@@ -92,12 +92,11 @@ async function open(request: OpenRequest): Promise<PreviewOpenResult> {
 async function openNow(request: OpenRequest, stillCurrent: () => boolean): Promise<PreviewOpenResult> {
   matteModels.cancelSky();
   const identity = await identify(request);
-  const [preview, size] = await Promise.all([
-    decode(identity, { stillCurrent }),
-    sourceSizeOfFile(request.sourcePath, { width: 0, height: 0 }),
-  ]).catch((error) => {
+  const preview = await decode(identity, { stillCurrent }).catch((error) => {
     throw stillCurrent() ? error : new StaleJobError();
   });
+  // Only now: a file that brings its decoder down has done so in the child process.
+  const size = await sourceSizeOfFile(request.sourcePath, { width: 0, height: 0 });
   if (!stillCurrent()) {
     logPhotoSwitchTrace('decode-stale', { photo: basename(request.sourcePath) });
     throw new StaleJobError();
@@ -152,7 +151,7 @@ async function decode(
   identity: DecodedPreviewKeyInput,
   { stillCurrent = () => true, ahead = false },
 ): Promise<DecodedPreview> {
-  const cached = getCachedDecodedPreview(identity);
+  const cached = getCachedDecodedPreview(identity, { readOnly: true });
   if (cached) return cached;
 
   const key = decodedPreviewCacheKey(identity);
