@@ -92,7 +92,7 @@ async function largeProject(folder: string): Promise<Row[]> {
       expression: `(async () => {
         const frame = () => new Promise(requestAnimationFrame);
         const find = () =>
-          document.evaluate('//body//*[contains(text(), "${text}")]', document).iterateNext();
+          document.evaluate('//body//*[text()[contains(., "${text}")]]', document).iterateNext();
         while (!find()) await frame();
         const start = performance.now();
         find().click();
