@@ -33,6 +33,12 @@ export function decodeFullResSource(
   return explained(decode(sourcePath, Infinity, options));
 }
 
+/** In full resolution for an endless long edge. */
+export const decodeInAnySize: typeof decodePreviewSource = (sourcePath, longEdge, options) =>
+  longEdge === Infinity
+    ? decodeFullResSource(sourcePath, options)
+    : decodePreviewSource(sourcePath, longEdge, options);
+
 /** The libraries' own words mean little to a photographer. Those of the system are understood elsewhere. */
 async function explained<T>(work: Promise<T>): Promise<T> {
   try {
