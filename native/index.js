@@ -10,7 +10,9 @@ export const {
   hasLibRaw,
   hasLensfun,
   lensfunDetail,
-  floatsFromSamples,
+  framePicture,
+  quantizeRgba,
+  newFrame,
   readHeif,
   readRawPreview,
 } = engine;
