@@ -14,6 +14,7 @@ export const {
   quantizeRgba,
   newFrame,
   readHeif,
+  heifSize,
   readRawPreview,
 } = engine;
 

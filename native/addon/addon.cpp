@@ -163,6 +163,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("quantizeRgba", quantizeRgba);
   add("newFrame", newFrame);
   add("readHeif", readHeif);
+  add("heifSize", heifSize);
   add("readRawPreview", readRawPreview);
   add("unpackRaw", unpackRaw);
   add("developRaw", developRaw);

@@ -15,6 +15,7 @@ import {
   photoFormatOf,
   readPixels,
   readSamples,
+  sizeOfPhoto,
   type Pixels,
   type Samples,
 } from './photo-codec';
@@ -41,6 +42,17 @@ export function decodeFullResSource(
   return decode(sourcePath, Infinity, options);
 }
 
+/** The libraries' own words mean little to a photographer. Those of the system are understood elsewhere. */
+async function explained<T>(work: Promise<T>): Promise<T> {
+  try {
+    return await work;
+  } catch (error) {
+    if (!(error instanceof Error) || 'code' in error) throw error;
+    const [reason] = error.message.split('\n');
+    throw new Error(`照片格式不受支持，或文件已损坏（${reason}）`, { cause: error });
+  }
+}
+
 /** A decode before its samples have become floats, which take up to four times the room. */
 export type DecodedSamples = Samples & Pick<DecodedPreview, 'raw'>;
 
@@ -55,7 +67,10 @@ async function decode(
   return { ...decoded, rgb };
 }
 
-export async function decodeSamples(
+export const decodeSamples = (sourcePath: string, longEdge: number, options: RawDecodeOptions) =>
+  explained(readSource(sourcePath, longEdge, options));
+
+async function readSource(
   sourcePath: string,
   longEdge: number,
   options: RawDecodeOptions,
@@ -125,7 +140,7 @@ export const inspectSourceAllowsRegionDecode = (sourcePath: string) => !isRawFil
 /** The rectangle of the upright picture, the same as if it were cut from the full decode. */
 export async function decodeImageRegion(sourcePath: string, region: PixelRect): Promise<Pixels> {
   if (!inspectSourceAllowsRegionDecode(sourcePath)) throw new Error('RAW 照片不支持局部解码');
-  return readPixels(await openPhoto(sourcePath), { region });
+  return explained(openPhoto(sourcePath).then((photo) => readPixels(photo, { region })));
 }
 
 /** Upright and in full resolution; the fallback for a file that can't be read. */
@@ -135,8 +150,7 @@ export async function sourceSizeOfFile(
 ): Promise<{ width: number; height: number }> {
   try {
     if (await isCameraFile(sourcePath)) return await sensorSize(sourcePath);
-    const { width, height } = (await (await openPhoto(sourcePath)).metadata()).autoOrient;
-    return { width, height };
+    return await sizeOfPhoto(sourcePath);
   } catch {
     return fallback;
   }

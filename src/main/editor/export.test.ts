@@ -126,7 +126,7 @@ test('a batch tells the truth about every photo, in order, and touches no file t
   expect(await readFile(join(target, '婚礼.png'), 'utf8')).toBe('mine');
   const stored = JSON.parse(await readFile(join(target, BATCH_SUMMARY_FILE), 'utf8'));
   expect(stored).toMatchObject({ version: 1, succeeded: 3, geomPreflight: [issue] });
-  expect(stored.results[1].error).toBe('照片文件已损坏或不完整');
+  expect(stored.results[1].error).toContain('文件已损坏');
   expect(stored.results[2]).toMatchObject({ reason: 'STALE_SOURCE', reasonLabel: '源文件已变更或失效' });
 });
 

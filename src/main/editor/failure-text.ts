@@ -16,6 +16,5 @@ export function failureText(error: unknown): string {
   // Other processes pass on the message alone.
   const code = /^(E[A-Z]+): /.exec(message)?.[1];
   if (code && TEXTS[code]) return TEXTS[code];
-  if (/^(Vips|Input (file|buffer)|The (file|sensor|picture))/.test(message)) return '照片文件已损坏或不完整';
   return /\p{Script=Han}/u.test(message) ? message : `导出失败：${message}`;
 }
