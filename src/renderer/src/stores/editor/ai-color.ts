@@ -24,12 +24,19 @@ export async function runAutoColor(): Promise<boolean> {
 export async function rebuildAutoColorBase({ recordUndo = true } = {}): Promise<boolean> {
   if (!liveParams() || state.autoColorStatus === 'running') return false;
   const current = sameNavigation();
+  const wasApplied = state.autoColorApplied;
   state.autoColorStatus = 'running';
   state.autoColorError = null;
   state.autoColorFailure = null;
   try {
     const aiAesthetic = await installAutoColorBase();
     if (!current()) return false;
+    if (wasApplied && !state.autoColorApplied) {
+      // The user has taken it back meanwhile.
+      state.autoColorStatus = 'idle';
+      await clearAutoColorBase();
+      return false;
+    }
     if (recordUndo) commitImmediateUndo();
     state.aiAesthetic = aiAesthetic;
     state.autoColorApplied = true;
