@@ -2,9 +2,10 @@ import { grade } from './grade';
 import { library } from './library';
 import { liveLoop } from './live-loop';
 import { memory, session } from './session';
+import { retouch } from './retouch';
 import { printTable, type Benchmark } from './measure';
 
-const benchmarks: Benchmark[] = [liveLoop, session, memory, library, grade];
+const benchmarks: Benchmark[] = [liveLoop, retouch, session, memory, library, grade];
 
 /** Runs those whose name contains one of the given words, or all. */
 export async function run(words: string[]) {
