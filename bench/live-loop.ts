@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { startApp } from '../tests/support/app';
 import type { Benchmark } from './measure';
-import { clickButton, dragExposure, pageOf } from './page';
+import { dragExposure, pageOf } from './page';
 
 /** From the pointer's event to the end of the canvas paint that answers it, in the real window. */
 export const liveLoop: Benchmark = {
@@ -16,10 +16,9 @@ export const liveLoop: Benchmark = {
       await photograph(6000, 4000).jpeg({ quality: 92 }).toFile(photo);
       app.desktop.openFiles = () => [photo];
 
-      const { evaluate, until } = pageOf(app);
-      await evaluate(clickButton('打开照片'));
-      await until(`document.querySelector('[aria-expanded]')`);
-      await evaluate(clickButton('影调'));
+      const { click } = pageOf(app);
+      await click('打开照片');
+      await click('影调');
       const values = await dragExposure(app);
       return [{ what: 'drag: input to paint', unit: 'ms', values, goal: { at: 'p95', value: 17 } }];
     } finally {

@@ -19,7 +19,14 @@ export function pageOf(app: StartedApp) {
       while (!(${condition})) await new Promise((resolve) => setTimeout(resolve, 16));
     })()`);
 
-  return { evaluate, until };
+  /** Clicks the button with this text as soon as it is there. */
+  async function click(text: string) {
+    const button = `[...document.querySelectorAll('button')].find((one) => one.textContent.includes('${text}'))`;
+    await until(button);
+    await evaluate(`${button}.click()`);
+  }
+
+  return { evaluate, until, click };
 }
 
 const MOVES = 300;
@@ -71,6 +78,3 @@ export async function dragExposure(app: StartedApp): Promise<number[]> {
   await rest(200);
   return evaluate('window.times');
 }
-
-export const clickButton = (text: string) =>
-  `[...document.querySelectorAll('button')].find((button) => button.textContent.includes('${text}')).click()`;

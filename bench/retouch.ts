@@ -4,7 +4,7 @@ import sharp from 'sharp';
 import { startApp, type StartedApp } from '../tests/support/app';
 import { photograph } from './live-loop';
 import type { Benchmark, Row } from './measure';
-import { clickButton, dragExposure, pageOf, rest } from './page';
+import { dragExposure, pageOf, rest } from './page';
 
 /** How many photos have a picture of their own; more would not be told apart. */
 const PICTURES = 12;
@@ -48,8 +48,8 @@ async function withPhotos(count: number, measure: (app: StartedApp) => Promise<R
         .toFile(pathOf(index));
     }
     app.desktop.openFiles = () => Array.from({ length: count }, (_, index) => pathOf(index));
-    const { evaluate, until } = pageOf(app);
-    await evaluate(clickButton('打开照片'));
+    const { until, click } = pageOf(app);
+    await click('打开照片');
     await until(`document.querySelector('[role=option] img')?.complete`);
     await until(`document.querySelector('canvas[aria-label="效果图"]')?.width > 600`);
     await rest(2000);
