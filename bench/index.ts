@@ -1,11 +1,13 @@
+import { canvasMotion } from './canvas-motion';
+import { decode } from './decode';
 import { grade } from './grade';
 import { library } from './library';
 import { liveLoop } from './live-loop';
 import { memory, session } from './session';
-import { retouch } from './retouch';
 import { printTable, type Benchmark } from './measure';
+import { retouch } from './retouch';
 
-const benchmarks: Benchmark[] = [liveLoop, retouch, session, memory, library, grade];
+const benchmarks: Benchmark[] = [liveLoop, canvasMotion, retouch, session, memory, library, grade, decode];
 
 /** Runs those whose name contains one of the given words, or all. */
 export async function run(words: string[]) {

@@ -1,13 +1,16 @@
 import { copyFile, link, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { basename, join, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { LibraryTasks } from '../src/main/library/library-tasks';
 import { createWorkerProcess } from '../src/main/library/worker-process';
-import { photograph } from './live-loop';
+import { startApp } from '../tests/support/app';
+import { photograph } from './open-window';
 import type { Benchmark, Row } from './measure';
 
 const SCANNED_FILES = 10_000;
 const THUMBNAILS = 320;
+const PROJECT_PHOTOS = 30_000;
 
 const startProcess = (threads: number) =>
   createWorkerProcess<LibraryTasks>(resolve('out/main/library-worker.js'), threads);
@@ -17,7 +20,11 @@ export const library: Benchmark = {
   async measure() {
     const folder = await mkdtemp(join(tmpdir(), 'pellux-bench-'));
     try {
-      return [await scan(join(folder, 'scan')), await thumbnails(join(folder, 'photos'))];
+      return [
+        await scan(join(folder, 'scan')),
+        await thumbnails(join(folder, 'photos')),
+        ...(await largeProject(join(folder, '三万张照片'))),
+      ];
     } finally {
       await rm(folder, { recursive: true, force: true });
     }
@@ -63,4 +70,65 @@ async function thumbnails(folder: string): Promise<Row> {
     values,
     goal: { at: 'median', value: 12.5 },
   };
+}
+
+/** The whole application: an import of 30,000 photos, and their project opened from the home page. */
+async function largeProject(folder: string): Promise<Row[]> {
+  await mkdir(folder);
+  const first = join(folder, 'IMG_0.jpg');
+  await photograph(1200, 800).jpeg().toFile(first);
+  for (let i = 1; i < PROJECT_PHOTOS; i++) await link(first, join(folder, `IMG_${i}.jpg`));
+
+  const app = await startApp({ signedIn: true });
+  app.desktop.openFolder = () => folder;
+  /** Clicks what has the text, and answers the time until the project's first painted frame. */
+  const clickAndWait = async (text: string) => {
+    const { result, exceptionDetails } = await app.cdp<{
+      result: { value: number };
+      exceptionDetails?: { text: string };
+    }>('Runtime.evaluate', {
+      awaitPromise: true,
+      returnByValue: true,
+      expression: `(async () => {
+        const frame = () => new Promise(requestAnimationFrame);
+        const find = () =>
+          document.evaluate('//body//*[text()[contains(., "${text}")]]', document).iterateNext();
+        while (!find()) await frame();
+        const start = performance.now();
+        find().click();
+        while (!document.querySelector('.retouch')) await frame();
+        await frame();
+        return performance.now() - start;
+      })()`,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.text);
+    return result.value;
+  };
+  const goHome = () =>
+    app.cdp('Runtime.evaluate', {
+      expression: `document.querySelector('[aria-label="返回主页面"]').click()`,
+    });
+
+  try {
+    const imported = await clickAndWait('新建项目');
+    const opened = [];
+    for (let round = 0; round < 5; round++) {
+      await sleep(2000);
+      await goHome();
+      await sleep(1000);
+      opened.push(await clickAndWait(basename(folder)));
+    }
+    return [
+      { what: 'import of 30,000 photos', unit: 'ms', values: [imported] },
+      {
+        what: 'opening a project of 30,000 photos',
+        unit: 'ms',
+        values: opened,
+        goal: { at: 'median', value: 300 },
+      },
+    ];
+  } finally {
+    await app.quit();
+    await rm(app.dataDir, { recursive: true, force: true });
+  }
 }

@@ -1,44 +1,44 @@
-import { mkdir, rm } from 'node:fs/promises';
-import { join } from 'node:path';
-import sharp from 'sharp';
-import { startApp } from '../tests/support/app';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Benchmark } from './measure';
-import { dragExposure, pageOf } from './page';
+import { atPointerPace, openWindow, type Window } from './open-window';
+
+const MOVES = 300;
 
 /** From the pointer's event to the end of the canvas paint that answers it, in the real window. */
 export const liveLoop: Benchmark = {
   name: 'live-loop',
   async measure() {
-    const app = await startApp({ signedIn: true });
+    const window = await openWindow();
     try {
-      const photo = join(app.dataDir, 'photos', 'a.jpg');
-      await mkdir(join(app.dataDir, 'photos'));
-      await photograph(6000, 4000).jpeg({ quality: 92 }).toFile(photo);
-      app.desktop.openFiles = () => [photo];
-
-      const { click } = pageOf(app);
-      await click('打开照片');
-      await click('影调');
-      const values = await dragExposure(app);
+      const values = await dragExposure(window);
       return [{ what: 'drag: input to paint', unit: 'ms', values, goal: { at: 'p95', value: 17 } }];
     } finally {
-      await app.quit();
-      await rm(app.dataDir, { recursive: true, force: true });
+      await window.close();
     }
   },
 };
 
-/** A picture with the detail of a photograph, so that encoders and decoders work as hard as on one. */
-export function photograph(width: number, height: number) {
-  return sharp({
-    create: {
-      width: width / 8,
-      height: height / 8,
-      channels: 3,
-      background: '#000',
-      noise: { type: 'gaussian', mean: 128, sigma: 40 },
-    },
-  })
-    .blur(1.5)
-    .resize(width, height, { kernel: 'cubic' });
+export async function dragExposure(window: Window): Promise<number[]> {
+  const { x, y, width, height } = await window.findSlider('曝光');
+  await window.evaluate(`(() => {
+    window.times = [];
+    if (window.moves) return;
+    window.moves = [];
+    const note = (event) => window.moves.push({ at: event.timeStamp, seen: performance.now() });
+    addEventListener('pointermove', note, true);
+    addEventListener('pointerrawupdate', note, true);
+    new PerformanceObserver((list) => {
+      for (const { startTime, duration } of list.getEntriesByName('input-to-paint')) {
+        const move = window.moves.findLast(({ seen }) => seen <= startTime + 0.01);
+        if (move) window.times.push(startTime + duration - move.at);
+      }
+    }).observe({ type: 'measure' });
+  })()`);
+
+  const at = (share: number) => [x + share * width, y + height / 2] as const;
+  await window.mouse('mousePressed', ...at(0.5));
+  await atPointerPace(MOVES, (move) => window.mouse('mouseMoved', ...at(0.5 + 0.4 * Math.sin(move / 20))));
+  await window.mouse('mouseReleased', ...at(0.5));
+  await pause(200);
+  return window.evaluate<number[]>('window.times');
 }

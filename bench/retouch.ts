@@ -1,25 +1,24 @@
-import { link, mkdir, rm } from 'node:fs/promises';
+import { link } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import sharp from 'sharp';
-import { startApp, type StartedApp } from '../tests/support/app';
-import { photograph } from './live-loop';
+import { dragExposure } from './live-loop';
 import type { Benchmark, Row } from './measure';
-import { dragExposure, pageOf, rest } from './page';
+import { openWindow, photograph, type Window } from './open-window';
 
-/** How many photos have a picture of their own; more would not be told apart. */
+/** How many photos have a picture of their own; the others only have to be there. */
 const PICTURES = 12;
-const SECTIONS = ['风格', '影调', '色彩', '细节', 'HSL', '曲线', '分离色调'];
 
-/** The retouch page under the hand, in the real window. */
+/** The adjustment panels and the film strip under the hand, in the real window. */
 export const retouch: Benchmark = {
   name: 'retouch',
   async measure() {
-    const few = await withPhotos(50, async (app) => [
-      await scrollStrip(app, 50),
-      ...(await switchPhotos(app)),
-      await dragWithEveryPanelOpen(app),
+    const few = await withPhotos(50, async (window) => [
+      await scrollStrip(window, 50),
+      ...(await switchPhotos(window)),
+      ...(await dragExposureWithPanels(window)),
     ]);
-    const many = await withPhotos(5000, async (app) => [await scrollStrip(app, 5000)]);
+    const many = await withPhotos(5000, async (window) => [await scrollStrip(window, 5000)]);
     return [...few, ...many];
   },
 };
@@ -27,82 +26,80 @@ export const retouch: Benchmark = {
 /** Each picture has its own grey in its corner. */
 const greyOf = (index: number) => 20 * index;
 
-async function withPhotos(count: number, measure: (app: StartedApp) => Promise<Row[]>): Promise<Row[]> {
-  const app = await startApp({ signedIn: true });
-  try {
-    const folder = join(app.dataDir, 'photos');
-    await mkdir(folder);
-    const pathOf = (index: number) => join(folder, `DSC_${String(index).padStart(4, '0')}.jpg`);
+async function withPhotos(count: number, measure: (window: Window) => Promise<Row[]>): Promise<Row[]> {
+  const window = await openWindow(async (folder) => {
+    const paths = Array.from({ length: count }, (_, index) => join(folder, `${10_000 + index}.jpg`));
     const picture = await photograph(6000, 4000).png({ compressionLevel: 0 }).toBuffer();
-    for (let index = 0; index < count; index++) {
-      if (index >= PICTURES) {
-        await link(pathOf(index % PICTURES), pathOf(index));
-        continue;
-      }
-      const [r, g, b] = Array<number>(3).fill(greyOf(index));
-      const background = { r: r!, g: g!, b: b! };
-      const corner = { create: { width: 800, height: 800, channels: 3 as const, background } };
-      await sharp(picture)
-        .composite([{ input: corner, left: 0, top: 0 }])
-        .jpeg({ quality: 92 })
-        .toFile(pathOf(index));
+    for (const [index, path] of paths.entries()) {
+      if (index < PICTURES) await takePicture(picture, greyOf(index), path);
+      else await link(paths[index % PICTURES]!, path);
     }
-    app.desktop.openFiles = () => Array.from({ length: count }, (_, index) => pathOf(index));
-    const { until, click } = pageOf(app);
-    await click('打开照片');
-    await until(`document.querySelector('[role=option] img')?.complete`);
-    await until(`document.querySelector('canvas[aria-label="效果图"]')?.width > 600`);
-    await rest(2000);
-    return await measure(app);
+    return paths;
+  });
+  try {
+    await window.find('[role=option] img');
+    await window.find('[aria-label="效果图"] canvas');
+    await pause(2000);
+    return await measure(window);
   } finally {
-    await app.quit();
-    await rm(app.dataDir, { recursive: true, force: true });
+    await window.close();
   }
 }
 
-async function dragWithEveryPanelOpen(app: StartedApp): Promise<Row> {
-  const { evaluate } = pageOf(app);
-  await evaluate(`for (const button of document.querySelectorAll('[aria-expanded=false]')) {
-    if (${JSON.stringify(SECTIONS)}.includes(button.textContent.trim())) button.click();
-  }`);
-  return {
-    what: 'drag with every panel open: input to paint',
-    unit: 'ms',
-    values: await dragExposure(app),
-    goal: { at: 'p95', value: 20 },
-  };
+async function takePicture(picture: Buffer, grey: number, path: string) {
+  const background = { r: grey, g: grey, b: grey };
+  const corner = { create: { width: 800, height: 800, channels: 3 as const, background } };
+  await sharp(picture)
+    .composite([{ input: corner, left: 0, top: 0 }])
+    .jpeg({ quality: 92 })
+    .toFile(path);
+}
+
+/** The second row against the first tells what the panels cost. */
+async function dragExposureWithPanels(window: Window): Promise<Row[]> {
+  const goal = { at: 'p95', value: 20 } as const;
+  const alone = await dragExposure(window);
+  await window.evaluate(
+    `document.querySelectorAll('.accordion [aria-expanded=false]').forEach((b) => b.click())`,
+  );
+  const withAll = await dragExposure(window);
+  return [
+    { what: 'drag with one panel open: input to paint', unit: 'ms', values: alone, goal },
+    { what: 'drag with every panel open: input to paint', unit: 'ms', values: withAll, goal },
+  ];
 }
 
 /** From the click on a photo of the strip to the end of the first paint that shows it. */
-async function switchPhotos(app: StartedApp): Promise<Row[]> {
-  const { evaluate } = pageOf(app);
+async function switchPhotos({ evaluate }: Window): Promise<Row[]> {
   await evaluate(`{
     const context = CanvasRenderingContext2D.prototype;
     const { putImageData } = context;
     context.putImageData = function (...args) {
       putImageData.apply(this, args);
-      if (this.canvas.ariaLabel !== '效果图') return;
       const at = performance.now();
-      const [grey] = this.getImageData(10, 10, 1, 1).data;
-      window.painted?.(grey, at);
+      if (this.canvas.closest('[aria-label="效果图"]')) window.painted?.(this, at);
     };
   }`);
   const open = (index: number) =>
-    evaluate<number>(`new Promise((resolve) => {
+    evaluate<number>(`new Promise((resolve, reject) => {
       const start = performance.now();
-      window.painted = (grey, at) => Math.abs(grey - ${greyOf(index)}) < 8 && resolve(at - start);
+      window.painted = (context, at) => {
+        const [grey] = context.getImageData(10, 10, 1, 1).data;
+        if (Math.abs(grey - ${greyOf(index)}) < 8) resolve(at - start);
+      };
+      setTimeout(() => reject(new Error('The photo was not painted')), 20_000);
       document.querySelectorAll('[role=option]')[${index}].click();
     })`);
 
   const fresh: number[] = [];
   for (let index = 1; index < PICTURES; index++) {
     fresh.push(await open(index));
-    await rest(1500);
+    await pause(1500);
   }
   const remembered: number[] = [];
   for (let round = 0; round < 20; round++) {
     remembered.push(await open(8 + (round % 4)));
-    await rest(700);
+    await pause(700);
   }
   return [
     { what: 'strip click: new JPEG, 24 MP', unit: 'ms', values: fresh, goal: { at: 'p95', value: 300 } },
@@ -111,8 +108,8 @@ async function switchPhotos(app: StartedApp): Promise<Row[]> {
 }
 
 /** The time between frames while the wheel runs along the strip. */
-async function scrollStrip(app: StartedApp, count: number): Promise<Row> {
-  const values = await pageOf(app).evaluate<number[]>(`(async () => {
+async function scrollStrip({ evaluate }: Window, count: number): Promise<Row> {
+  const values = await evaluate<number[]>(`(async () => {
     const strip = document.querySelector('[role=listbox][aria-label="照片"]');
     const frames = [];
     let last = await new Promise(requestAnimationFrame);
@@ -125,10 +122,6 @@ async function scrollStrip(app: StartedApp, count: number): Promise<Row> {
     }
     return frames;
   })()`);
-  return {
-    what: `strip of ${count} photos: time between frames`,
-    unit: 'ms',
-    values,
-    goal: { at: 'p95', value: 17 },
-  };
+  const goal = { at: 'p95', value: 17 } as const;
+  return { what: `strip of ${count} photos: time between frames`, unit: 'ms', values, goal };
 }

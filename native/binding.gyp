@@ -23,7 +23,10 @@
       'src/operators/tone_curves.cpp',
       'src/operators/vignette.cpp',
       'src/operators/white_balance.cpp',
+      'src/raw/camera_look.cpp',
+      'src/raw/denoise.cpp',
       'src/raw/develop.cpp',
+      'src/raw/highlights.cpp',
       'src/raw/lens_correction.cpp',
       'src/raw/mosaic.cpp',
       'src/raw/raw_file.cpp',
@@ -51,13 +54,14 @@
     'cflags_cc': [
       '<!@(pkg-config --cflags libheif libraw_r)',
       '-fvisibility=hidden',
+      '-fopenmp',
       # Loops with a root or a choice in them run on vectors only with these.
       '-fno-math-errno',
       '-fno-trapping-math',
     ],
     'libraries': ['<!@(pkg-config --libs lensfun libheif libraw_r)'],
     # The engine's threads outlive the worker thread that loaded it.
-    'ldflags': ['-Wl,-z,nodelete'],
+    'ldflags': ['-Wl,-z,nodelete', '-fopenmp'],
   },
   'targets': [
     {

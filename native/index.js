@@ -12,9 +12,14 @@ export const {
   lensfunDetail,
   floatsFromSamples,
   readHeif,
+  heifSize,
   readRawPreview,
-  developRaw,
 } = engine;
+
+export async function developRaw(path, { cameraPicture, ...options }) {
+  const [sensor, camera] = await Promise.all([engine.unpackRaw(path), cameraPicture]);
+  return engine.developRaw(sensor, options, camera);
+}
 
 /** An operation from one frame to another, `edit` saying what to do with it. */
 const frameOperation =

@@ -139,7 +139,9 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("distortLens", distortLens);
   add("floatsFromSamples", floatsFromSamples);
   add("readHeif", readHeif);
+  add("heifSize", heifSize);
   add("readRawPreview", readRawPreview);
+  add("unpackRaw", unpackRaw);
   add("developRaw", developRaw);
 #ifdef __x86_64__
   exports["processorHasAvx2"] = bool(__builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma"));

@@ -62,6 +62,16 @@ Napi::Value readRawPreview(const Napi::CallbackInfo& info) {
                    }});
 }
 
+Napi::Value unpackRaw(const Napi::CallbackInfo& info) {
+  const auto unpacked = std::make_shared<UnpackedRaw>();
+  return info.Env().GetInstanceData<Jobs>()->start(
+      info.Env(), {unpackPasses(info[0].ToString(), unpacked), [=](Napi::Env env, const Jobs::Held&) {
+                     using Kept = std::shared_ptr<UnpackedRaw>;
+                     return Napi::External<Kept>::New(env, new Kept(unpacked),
+                                                      [](Napi::Env, Kept* kept) { delete kept; });
+                   }});
+}
+
 Napi::Value developRaw(const Napi::CallbackInfo& info) {
   const auto record = info[1].ToObject();
   DevelopOptions options;
@@ -69,12 +79,19 @@ Napi::Value developRaw(const Napi::CallbackInfo& info) {
   options.wbMode = record.Get("wbMode").ToString();
   options.denoiseMode = record.Get("denoiseMode").ToString();
   options.lensCorrect = record.Get("lensCorrect").ToBoolean();
+  options.rebuildHighlights = record.Get("rebuildHighlights").ToBoolean();
   options.miredShift = record.Get("miredShift").ToNumber();
   options.greenShift = record.Get("greenShift").ToNumber();
 
+  if (info[2].IsTypedArray()) {
+    const auto bytes = info[2].As<Napi::Uint8Array>();
+    options.cameraPicture.assign(bytes.Data(), bytes.Data() + bytes.ElementLength());
+  }
+
+  UnpackedRaw& unpacked = **info[0].As<Napi::External<std::shared_ptr<UnpackedRaw>>>().Data();
   const auto development = std::make_shared<Development>();
   return info.Env().GetInstanceData<Jobs>()->start(
-      info.Env(), {developPasses(info[0].ToString(), options, development),
+      info.Env(), {developPasses(unpacked, options, development),
                    [=](Napi::Env env, const Jobs::Held&) {
                      Development& done = *development;
                      const auto raw = writeFacts(env, done.facts);
@@ -84,6 +101,7 @@ Napi::Value developRaw(const Napi::CallbackInfo& info) {
                      raw.Set("matrixSource", done.matrixSource);
                      raw.Set("usedCameraMatrix", !done.matrixSource.empty());
                      raw.Set("exposureScale", done.exposureScale);
+                     if (done.filterMoved) raw.Set("cfaParityFlipped", true);
                      raw.Set("wbFromKelvin", done.wbFromKelvin);
                      if (done.baseKelvin) raw.Set("baseKelvin", done.baseKelvin);
                      raw.Set("lensCorrectApplied", done.lensCorrectApplied);
@@ -92,6 +110,10 @@ Napi::Value developRaw(const Napi::CallbackInfo& info) {
                      raw.Set("denoiseStrength", done.denoiseStrength);
                      raw.Set("denoisePath", done.denoisePath);
                      raw.Set("demosaicQuality", done.demosaicQuality);
+                     if (done.magenta) {
+                       raw.Set("colorMagentaIndex", done.magenta);
+                       raw.Set("colorWarning", "显影后的颜色偏洋红，可改用“机内直出”或调整白平衡");
+                     }
 
                      const auto result = Napi::Object::New(env);
                      result.Set("width", done.frame.width);
@@ -108,4 +130,16 @@ Napi::Value readHeif(const Napi::CallbackInfo& info) {
   return info.Env().GetInstanceData<Jobs>()->start(
       info.Env(), {{{1, [=](int) { *tiff = tiffFromHeif(path); }}},
                    [=](Napi::Env env, const Jobs::Held&) { return giveAway(env, std::move(*tiff)); }});
+}
+
+Napi::Value heifSize(const Napi::CallbackInfo& info) {
+  const auto size = std::make_shared<HeifSize>();
+  const std::string path = info[0].ToString();
+  return info.Env().GetInstanceData<Jobs>()->start(
+      info.Env(), {{{1, [=](int) { *size = sizeOfHeif(path); }}}, [=](Napi::Env env, const Jobs::Held&) {
+                     const auto record = Napi::Object::New(env);
+                     record.Set("width", size->width);
+                     record.Set("height", size->height);
+                     return record;
+                   }});
 }

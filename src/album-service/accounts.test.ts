@@ -23,7 +23,7 @@ const info = (device: AlbumService, token: string) => device.ask('account/info',
 
 test('a code is good for one login, a short time and a few tries', async () => {
   expect(await sendCode('12345')).toMatchObject({ ok: false, message: '请输入正确的手机号' });
-  expect(await sendCode()).toEqual({ ok: true });
+  expect(await sendCode()).toMatchObject({ ok: true });
   expect(await sendCode()).toMatchObject({ ok: false });
   const code = service.lastCode();
   const wrong = code === '000000' ? '000001' : '000000';

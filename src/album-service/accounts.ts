@@ -21,7 +21,7 @@ export function serveAccounts(service: Service) {
   app.post('/account/sendCode', async (c) => {
     const phone = readPhone(await readBody(c));
     service.sendTextMessage(phone, `验证码 ${codes.make(phone)}，5 分钟内有效，请勿告诉他人。`);
-    return answer(c);
+    return answer(c, undefined, '验证码已发送，请查看系统通知或启动软件的终端');
   });
 
   /** The first login with a phone number makes its account. */

@@ -32,7 +32,8 @@ export interface Service {
   sendTextMessage(phone: string, text: string): void;
 }
 
-export const answer = (c: Context, data?: unknown) => c.json({ code: 0, data, msg: '' } satisfies Envelope);
+export const answer = (c: Context, data?: unknown, msg = '') =>
+  c.json({ code: 0, data, msg } satisfies Envelope);
 
 /** A route for signed-in users alone. */
 export function forUser(

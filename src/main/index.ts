@@ -1,8 +1,10 @@
+import { existsSync } from 'node:fs';
 import { totalmem } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { serveConnection } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
+import { hasPackagedUpdateFeed, resolveUpdateDownloadChannel } from '#shared/update-feed';
 import { openDesktopShell } from '#shell/index';
 import { version } from '../../package.json';
 import { aiRuntimeHandlers } from './ai/handlers';
@@ -22,9 +24,15 @@ import { serveThumbnails } from './library/thumb-protocol';
 import { keepLog } from './log-file';
 import { machineHandlers } from './machine-handlers';
 import { openAlbumService } from './net/open-album-service';
-import { resolvePackagedPreload, resolvePackagedRenderer } from './packaged-out-path';
+import {
+  isPackaged,
+  resolveInstallationResources,
+  resolvePackagedPreload,
+  resolvePackagedRenderer,
+} from './packaged-out-path';
 import { resourcesDir } from './resources-dir';
 import { secretText } from './secret-text';
+import { createUpdater } from './update/updater';
 
 const moduleFolder = dirname(fileURLToPath(import.meta.url));
 
@@ -41,7 +49,28 @@ const bridge = createBridgeRegistry();
 const { service, hosts } = openAlbumService(shell, moduleFolder);
 const session = createHeldSession(service, bridge.push);
 
-bridge.serve(appHandlers({ shell, version }));
+const installationResources = resolveInstallationResources(moduleFolder);
+const updater = createUpdater({
+  service,
+  channel: resolveUpdateDownloadChannel(
+    hasPackagedUpdateFeed({
+      isPackaged: isPackaged(moduleFolder),
+      resourcesPath: installationResources,
+      exists: existsSync,
+    }),
+  ),
+  folder: join(shell.folders.cache, 'update'),
+  onStatus: (status) => bridge.push('app:updateStatus', status),
+  openExternal: shell.openExternal,
+  install(installer) {
+    // Once the page has written its last edits.
+    shell.onExit(() => shell.openExternal(installer));
+    void shell.quit();
+  },
+});
+
+bridge.serve(appHandlers({ shell, version, installationResources }));
+bridge.serve(updater.handlers);
 bridge.serve(machineHandlers({ shell }));
 bridge.serve(libraryHandlers(shell, thumbRegistry));
 bridge.serve(editorHandlers(shell.folders, thumbFolder));
@@ -66,5 +95,6 @@ const window = await shell.openWindow({
   settings: { served: bridge.served() },
 });
 serveConnection(bridge, window.connection);
+void updater.check();
 warmUpDecodeChild();
 warmUpLibraryProcesses();

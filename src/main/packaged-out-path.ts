@@ -38,6 +38,13 @@ export const isPackaged = (moduleFolder: string) => splitPath(moduleFolder).name
 export const resolveApplicationResources = (moduleFolder: string) =>
   unpackedPath(fromMainFolder(moduleFolder, 2, 'resources'));
 
+/** Beside the archive: what a package's installer adds. Without a package, the application's `resources`. */
+export function resolveInstallationResources(moduleFolder: string): string {
+  const { names, separator } = splitPath(moduleFolder);
+  const archive = names.indexOf(ARCHIVE);
+  return archive < 0 ? resolveApplicationResources(moduleFolder) : names.slice(0, archive).join(separator);
+}
+
 /** Plain child processes and the system's library loader can't open files inside the archive. */
 export function unpackedPath(path: string): string {
   const { names, separator } = splitPath(path);

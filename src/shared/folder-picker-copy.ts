@@ -1,4 +1,4 @@
-export const OPEN_FOLDER_DIALOG_TITLE = '选择照片所在的文件夹';
+export const OPEN_FOLDER_DIALOG_TITLE = '选择照片所在的文件夹（此处看不到图片属正常）';
 export const OPEN_FOLDER_DIALOG_MESSAGE =
   '这里只列出文件夹，看不到图片是正常的。选中照片所在的文件夹后按“确定”即可导入。';
 

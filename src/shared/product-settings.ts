@@ -8,6 +8,8 @@ export interface PinnedAddress {
 
 interface ProductSettings {
   websiteUrl: string;
+  /** The folder of the files from which installed applications update themselves. */
+  updateFeedUrl: string;
   /** Null: the application runs the album service that it carries. */
   productionApi: PinnedAddress | null;
   /** The second and later ones are tried when the first can't be reached. Empty as above. */
@@ -22,6 +24,7 @@ interface ProductSettings {
 /** What the maker fills in for a release. */
 export const PRODUCT_SETTINGS: ProductSettings = {
   websiteUrl: 'https://orvane.example',
+  updateFeedUrl: 'https://download.orvane.example/updates/desktop/',
   productionApi: null,
   developmentApi: [],
   panHosts: ['openapi.baidu.com', 'pan.baidu.com'],

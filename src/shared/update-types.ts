@@ -27,3 +27,23 @@ export interface AppActionResult {
 
 /** A window event: the update dialog shows the current offer, put off or not. */
 export const FORCE_SHOW_EVENT = 'pellux:force-update-dialog';
+
+type ActionableStatus = Extract<UpdateStatus, UpdateOffer>;
+
+/** The user can do something about it now. */
+export function isActionableUpdateStatus(status: UpdateStatus): status is ActionableStatus {
+  return status.state === 'available' || status.state === 'downloading' || status.state === 'downloaded';
+}
+
+export function readUpdateOffer(status: UpdateStatus): UpdateOffer | null {
+  if (status.state === 'error') return status.offer ?? null;
+  if (!isActionableUpdateStatus(status)) return null;
+  const { version, channel, downloadUrl, forceUpdate, notes } = status;
+  return {
+    version,
+    channel,
+    ...(downloadUrl && { downloadUrl }),
+    ...(forceUpdate && { forceUpdate }),
+    ...(notes && { notes }),
+  };
+}

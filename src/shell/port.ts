@@ -120,7 +120,8 @@ export interface FileFilter {
 
 /** Each answers null or an empty list when the user cancels. */
 export interface NativeDialogs {
-  openFolder(options: { title: string; startIn?: string }): Promise<string | null>;
+  /** Some systems show the title alone. */
+  openFolder(options: { title: string; message?: string; startIn?: string }): Promise<string | null>;
   openFiles(options: {
     title: string;
     filters?: readonly FileFilter[];

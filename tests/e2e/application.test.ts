@@ -15,10 +15,13 @@ test('a photo is opened, and its frame follows the exposure slider', async () =>
     .toFile(photo);
   app.desktop.openFiles = () => [photo];
   const centre = () =>
-    page.getByRole('img', { name: '效果图' }).evaluate((canvas: HTMLCanvasElement) => {
-      const { width, height } = canvas;
-      return [width, height, ...canvas.getContext('2d')!.getImageData(width / 2, height / 2, 1, 1).data];
-    });
+    page
+      .getByRole('img', { name: '效果图' })
+      .locator('canvas')
+      .evaluate((canvas: HTMLCanvasElement) => {
+        const { width, height } = canvas;
+        return [width, height, ...canvas.getContext('2d')!.getImageData(width / 2, height / 2, 1, 1).data];
+      });
 
   await page.getByRole('button', { name: '打开照片' }).click();
   await page.getByRole('button', { name: '影调' }).click();
@@ -43,17 +46,17 @@ test('a photo is opened, and its frame follows the exposure slider', async () =>
 
 test('without a session there is the login page alone, and what is not built yet answers as it should', async () => {
   const app = await launchApp();
-  await app.page.getByRole('heading', { name: 'Orvane Tavio' }).waitFor();
+  await app.page.getByRole('heading', { name: '验证码登录' }).waitFor();
   expect(await app.page.getByRole('button', { name: '打开照片' }).count()).toBe(0);
   const missing = await app.page.evaluate(async () => ({
     health: await api.editor.aiHealth!(),
     autoColor: await api.editor.runAutoColor(),
-    refusal: await api.app.checkForUpdates().catch((error: Error) => error.message),
+    refusal: await api.culling.defaultConfig().catch((error: Error) => error.message),
   }));
   expect(missing).toMatchObject({
     health: { available: true },
     autoColor: { ok: false, code: 'AI_MODEL_MISSING' },
-    refusal: expect.stringMatching(/^Error invoking remote method 'app:checkForUpdates': .*not available/),
+    refusal: expect.stringMatching(/^Error invoking remote method 'culling:defaultConfig': .*not available/),
   });
   await app.quit();
   await removeDataDir(app.dataDir);

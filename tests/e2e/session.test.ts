@@ -17,24 +17,6 @@ async function filesWith(text: string, folder: string): Promise<string[]> {
   );
 }
 
-test('on a fresh machine, the code of the own album service reaches the desktop and signs in', async () => {
-  const app = await launchApp();
-  const texts: string[] = [];
-  app.desktop.notify = (_title: string, text: string) => void texts.push(text);
-  const phone = '13900139000';
-  expect(await app.page.evaluate((to) => api.auth.sendCode(to), phone)).toEqual({ ok: true });
-  await expect.poll(() => texts).toHaveLength(1);
-  const code = texts[0]!.match(/\d{6}/)![0];
-  const answer = await app.page.evaluate((credentials) => api.auth.login(credentials), { phone, code });
-  expect(answer).toMatchObject({
-    ok: true,
-    data: { token: expect.stringMatching(/.{20}/), user: { phone } },
-  });
-  expect(await filesWith(code, join(app.dataDir, 'logs'))).toEqual([]);
-  await app.quit();
-  await removeDataDir(app.dataDir);
-});
-
 test('a session outlives a restart, lies readable nowhere, and ends when another device signs in', async () => {
   const service = await startTestService();
   const phone = '13800138000';

@@ -80,6 +80,11 @@ export async function startApp(options: LaunchOptions = {}): Promise<StartedApp>
       }
     });
   });
+  // Nobody may wait for an answer that can't come any more.
+  void exited.then(() => {
+    for (const [id, settle] of [...results])
+      settle({ kind: 'result', id, error: 'the application has ended' });
+  });
   const early = exited.then((status) => {
     throw new Error(`The application ended with status ${status} before its window opened`);
   });
@@ -93,8 +98,11 @@ export async function startApp(options: LaunchOptions = {}): Promise<StartedApp>
         if (error === undefined) resolve(result as Result);
         else reject(new Error(`${method}: ${error}`));
       });
-      tell({ kind: 'command', id: lastId, method, params });
+      if (child.connected) tell({ kind: 'command', id: lastId, method, params });
+      else reject(new Error(`${method}: the application has ended`));
     });
+
+  await cdp('Runtime.evaluate', { expression: `(${acceptInvite})()`, awaitPromise: true });
 
   return {
     dataDir,
@@ -117,6 +125,16 @@ export async function startApp(options: LaunchOptions = {}): Promise<StartedApp>
       await exited;
     },
   };
+}
+
+/** Runs in the page: with a session it greets its user with a dialog, which is in every other test's way. */
+async function acceptInvite() {
+  if (!localStorage.getItem('orvane.auth.v1')) return;
+  const invite = () => document.querySelector<HTMLElement>('.invite .ui-button');
+  const nextFrame = () => new Promise((resolve) => setTimeout(resolve, 16));
+  while (!invite()) await nextFrame();
+  invite()!.click();
+  while (invite()) await nextFrame();
 }
 
 export async function removeDataDir(dataDir: string) {

@@ -22,8 +22,10 @@ export interface DngOptions {
   preview?: { jpeg: Buffer; width: number; height: number };
   /** How much of the light reaches the sensor. */
   exposure?: number;
-  /** Added to the sensor's values, in their own steps. */
+  /** What brightness at the sensor's limit has, in its own steps; darker places have less, as light does. */
   noise?: number;
+  /** The colours that the file claims for the filter's square; in truth, red is first and blue is last. */
+  filter?: [number, number, number, number];
   make?: string;
   model?: string;
   lens?: string;
@@ -72,7 +74,7 @@ export function encodeDng({ width, height, rgb }: DngPicture, options: DngOption
       if (noise) {
         let sum = -2;
         for (let n = 0; n < 4; n++) sum += (random = (random * 48271) % 2147483647) / 2147483647;
-        value += sum * 1.7 * noise;
+        value += sum * 1.7 * noise * (0.1 + Math.sqrt((light * exposure) / brightest));
       }
       mosaic[i] = Math.min(WHITE, Math.max(0, Math.round(value)));
     }
@@ -119,7 +121,7 @@ export function encodeDng({ width, height, rgb }: DngPicture, options: DngOption
     [279, 'long', [sensor.length]],
     ...(previews.length > 0 ? [[330, 'long', previews] as Entry] : []),
     [33421, 'short', [2, 2]],
-    [33422, 'byte', [0, 1, 1, 2]],
+    [33422, 'byte', options.filter ?? [0, 1, 1, 2]],
     [34665, 'long', [exif]],
     [50706, 'byte', [1, 4, 0, 0]],
     [50708, 'ascii', `${make} ${model}`],

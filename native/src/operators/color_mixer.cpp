@@ -121,20 +121,20 @@ Operator colorMixer(const GradeSetup& setup) {
       const HueMove move = circle.at(HueCircle::place(colour.a, colour.b));
 
       // A hue that is hardly there must not be told apart: its noise would show as specks.
+      const float floor = guards.neutralChromaFloor, coloured = smoothStep(0, larger(floor, 0.08f), chroma);
       const float value = std::sqrt(larger(0, larger(strip.r[i], larger(strip.g[i], strip.b[i]))));
-      const float guard = smoothStep(0, guards.neutralChromaFloor + 1e-6f, chroma) *
-                          smoothStep(guards.shadowProtectLo, guards.shadowProtectHi + 1e-6f, value + 1e-5f) *
-                          (1 - smoothStep(dark, bright, strip.source[i]));
-      const float coloured = smoothStep(0, 0.08f, chroma);
+      const float open = smoothStep(guards.shadowProtectLo, guards.shadowProtectHi + 1e-6f, value + 1e-5f) *
+                         (1 - smoothStep(dark, bright, strip.source[i]));
 
       // How far this colour already is on its way from grey to the strongest that a screen can show.
       const float r = strip.r[i], g = strip.g[i], b = strip.b[i];
       const float grey = limited(luminance(r, g, b), 1e-6f, 1 - 1e-6f);
       const float strong = larger((grey - smaller(r, smaller(g, b))) / grey,
-                                    (larger(r, larger(g, b)) - grey) / (1 - grey));
+                                  (larger(r, larger(g, b)) - grey) / (1 - grey));
       const float used = limited(strong, 0, 0.999f);
       const float pale = vibrance * move.vibrance;
-      const float wanted = more * (0.6f + 0.4f * move.vibrance) + 0.9f * move.more * guard +
+      const float wanted = more * (0.6f + 0.4f * move.vibrance) +
+                           0.9f * move.more * open * smoothStep(0, floor + 1e-6f, chroma) +
                            (pale > 0 ? 1.3f * pale * (1 - used) : 0);
       const float crowded = wanted * used / (1 - used);
       const float gain = 1 + wanted / std::sqrt(1 + crowded * crowded);
@@ -143,8 +143,10 @@ Operator colorMixer(const GradeSetup& setup) {
       const float before = colour.lightness;
       float after = before * brighter / (1 + (brighter - 1) * before);
       const float shift = move.lightness * coloured;
-      after = shift < 0 ? after * (1 + 0.34f * shift * guard) : after + 0.6f * shift * after * (1 - after);
-      const float scale = gain * loss * smaller(1.f, after / (before + 1e-9f));
+      // Skin darkens half as much: its tones would come apart.
+      after = shift < 0 ? after * (1 + (0.1f + 0.24f * move.vibrance) * shift * open)
+                        : after + 0.6f * shift * after * (1 - after);
+      const float scale = gain * loss * smaller(1, after / (before + 1e-9f));
       const float red = colour.a * scale, yellow = colour.b * scale;
       float rgb[3];
       linearFromOkLab({after, red * move.cosine - yellow * move.sine, red * move.sine + yellow * move.cosine},

@@ -12,7 +12,6 @@ constexpr float lumaNoise = 0.05f, colourNoise = 0.1f;
 
 /** How much of a picture's noise each layer of detail holds. */
 constexpr float noiseShares[] = {0.89f, 0.2f, 0.086f};
-constexpr int layers = 3;
 
 /** The mean of five pixels that lie `step` apart, the nearer ones counting for more. */
 void blurAcross(const float* from, float* into, int width, int step) {
@@ -33,7 +32,7 @@ void blurAcross(const float* from, float* into, int width, int step) {
  * out stays.
  */
 void clean(std::vector<float>& plane, std::vector<float>& across, std::vector<float>& kept, int width, int height,
-           int firstStep, float noise) {
+           int firstStep, int layers, float noise) {
   std::fill_n(kept.begin(), size_t(width) * height, 0.f);
   for (int layer = 0; layer < layers; layer++) {
     const int step = firstStep << layer;
@@ -69,9 +68,11 @@ WindowOperator denoise(const ProcessParams& params, double detailScale) {
   // A reduced frame has lost most of its noise already.
   const int step = std::max(1, int(std::lround(detailScale)));
   const float left = float(std::min(1., detailScale));
+  const int layers = detailScale > 0.6 ? 3 : detailScale > 0.25 ? 2 : 1;
   const auto run = [=](Window& window) {
     const auto plane = [&](std::vector<float>& values, float noise) {
-      clean(values, window.spare, window.spare2, window.area.width, window.area.height, step, noise * amount * left);
+      clean(values, window.spare, window.spare2, window.area.width, window.area.height, step, layers,
+            noise * amount * left);
     };
     plane(window.luma, lumaNoise);
     plane(window.red, colourNoise);

@@ -14,7 +14,7 @@ using Matrix = std::array<Colour, 3>;
 /** How far the temperature's ends move the light, in mired: as in the development of a RAW file. */
 constexpr double miredSpan = 120;
 /** And the tint's ends, across the line of the lamps. */
-constexpr double tintSpan = 0.026;
+constexpr double tintSpan = 0.02;
 constexpr double daylight = 1e6 / 6504;
 
 constexpr Matrix xyzFromRgb{{{0.4123908, 0.3575843, 0.1804808},

@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "camera_look.h"
+#include "denoise.h"
+#include "highlights.h"
 #include "lens_correction.h"
 #include "lens_database.h"
 #include "raw_file.h"
@@ -41,19 +44,6 @@ RawFacts factsOf(const RawFile& file, const CameraColour& colour) {
   return facts;
 }
 
-/** Puts something of everything that clipped colours have lost into all of them, so that they end in white. */
-void blendHighlight(float* pixel) {
-  if (pixel[0] <= 1 && pixel[1] <= 1 && pixel[2] <= 1) return;
-  const auto chroma = [](float r, float g, float b) {
-    const float a = 1.7320508f * (r - g), c = 2 * b - r - g;
-    return a * a + c * c;
-  };
-  const float r = pixel[0], g = pixel[1], b = pixel[2], light = (r + g + b) / 3;
-  const float left = chroma(std::min(r, 1.f), std::min(g, 1.f), std::min(b, 1.f)), all = chroma(r, g, b);
-  const float share = all > 0 ? std::sqrt(left / all) : 0;
-  for (int c = 0; c < 3; c++) pixel[c] = light + share * (pixel[c] - light);
-}
-
 /** 1 to 4: dark pictures are lifted, by at most two stops. */
 double exposureScaleOf(const Frame& measured, const Vector3& gains, const Matrix3& toSrgb) {
   std::vector<float> values;
@@ -74,7 +64,6 @@ double exposureScaleOf(const Frame& measured, const Vector3& gains, const Matrix
 }
 
 struct Work {
-  std::string path;
   DevelopOptions options;
   std::shared_ptr<Development> result;
 
@@ -87,21 +76,28 @@ struct Work {
   Frame whole;
   Frame picture;
   std::unique_ptr<Resampler> measuring, scaling;
+  std::array<float, 3> gains;
   float toSrgb[3][3];
+  std::optional<HighlightRebuild> highlights;
+  std::optional<CameraLook> look;
+  DenoiseChoice denoise;
+  std::unique_ptr<Denoiser> denoiser;
   LensCorrection lens;
   int flip = 0;
 
-  void open() {
-    file = std::make_unique<RawFile>(path);
+  void prepare() {
     flip = file->flip();
-    file->unpackSensor();
     constexpr double none[3] = {1, 1, 1};
-    hasMosaic = file->hasMosaic();
+    denoise = denoiseChoice(options.denoiseMode, file->imgdata.other.iso_speed);
+    // Its colours hold better together where grain is to go.
+    const bool byDht = denoise.grain && file->imgdata.idata.filters > 1000;
+    hasMosaic = file->hasMosaic() && !byDht;
+    result->demosaicQuality = byDht ? "dht" : hasMosaic ? "ratio" : "ahd";
     if (hasMosaic) {
       mosaic = file->mosaic(none);
       planes = mosaic.planes(std::clamp(std::max(file->width(), file->height()) / (4 * measuredEdge), 1, 8));
     } else {
-      file->interpolate(false);
+      file->interpolate(byDht, gainsAsShot(*file).data());
       planes = file->planes(none);
     }
     const double scale = std::min(1., double(measuredEdge) / std::max(file->width(), file->height()));
@@ -109,50 +105,51 @@ struct Work {
     measuring = std::make_unique<Resampler>(planes, file->width(), file->height(), measured);
   }
 
-  void readProfiles() const {
-    if (options.lensCorrect) lensDatabase();
-  }
-
   void decide() {
     const CameraColour colour(*file);
     Development& told = *result;
     told.facts = factsOf(*file, colour);
+    told.filterMoved = file->filterMoved();
     told.matrixSource = colour.source();
     told.colorPath = colour.source().empty() ? "no_matrix" : "cam_matrix_bradford";
 
     const Vector3 asShot = gainsAsShot(*file);
-    Vector3 gains = asShot;
+    Vector3 chosen = asShot;
     told.wbMode = "as_shot";
     if (options.wbMode == "auto") {
-      gains = gainsFromPicture(measured, asShot, colour);
+      chosen = gainsFromPicture(measured, asShot, colour);
       told.wbMode = "auto";
     } else if (const auto preset = gainsOfMode(options.wbMode, *file, colour)) {
-      gains = *preset;
+      chosen = *preset;
       told.wbMode = options.wbMode;
     }
-    if (const auto light = colour.lightOf(gains)) {
+    if (const auto light = colour.lightOf(chosen)) {
       told.baseKelvin = light->kelvin;
       if (options.miredShift || options.greenShift) {
         const double mired = std::clamp(1e6 / light->kelvin - options.miredShift, 1e6 / 25000, 1e6 / 1667);
-        gains = colour.gainsOf({1e6 / mired, light->green + options.greenShift});
+        chosen = colour.gainsOf({1e6 / mired, light->green + options.greenShift});
         told.wbFromKelvin = true;
       }
     }
-    const Matrix3 matrix = colour.toSrgb(gains);
-    told.exposureScale = exposureScaleOf(measured, gains, matrix);
+    const Matrix3 matrix = colour.toSrgb(chosen);
+    told.exposureScale = exposureScaleOf(measured, chosen, matrix);
     for (int i = 0; i < 3; i++) {
       for (int j = 0; j < 3; j++) toSrgb[i][j] = float(matrix[i][j] * told.exposureScale);
+      gains[i] = float(chosen[i]);
     }
+
+    if (options.rebuildHighlights) highlights.emplace(measured, chosen);
+    compareWithCamera(asShot, colour);
 
     const int width = file->width(), height = file->height(), longEdge = std::max(width, height);
     const double scale = options.maxLongEdge ? std::min(1., double(options.maxLongEdge) / longEdge) : 1;
     const int toWidth = std::max(1, int(std::lround(width * scale)));
     const int toHeight = std::max(1, int(std::lround(height * scale)));
     if (hasMosaic) {
-      mosaic = file->mosaic(gains.data());
+      mosaic = file->mosaic(chosen.data());
       planes = mosaic.planes();
     } else {
-      planes = file->planes(gains.data());
+      planes = file->planes(chosen.data());
     }
     picture = Frame(toWidth, toHeight);
     // At half the size, every pixel has samples of each colour without any interpolation.
@@ -162,8 +159,9 @@ struct Work {
       planes = planesOf(whole);
     }
     if (!interpolates || scale < 1) scaling = std::make_unique<Resampler>(planes, width, height, picture);
-    told.demosaicQuality = "ratio";
-    told.denoisePath = "off";
+    told.denoiseStrength = denoise.strength;
+    told.denoisePath = !denoise.strength ? "off" : denoise.grain ? "classical_v2" : "chroma_v2";
+    if (denoise.strength) denoiser = std::make_unique<Denoiser>(picture, denoise);
     if (options.lensCorrect) {
       const RawFacts& facts = told.facts;
       lens = LensCorrection({facts.make, facts.model, facts.lensMake, facts.lensModel, facts.focalMm, facts.aperture},
@@ -173,6 +171,30 @@ struct Work {
       told.lensCorrectDetail = lens.detail;
     } else {
       told.lensCorrectDetail = "off";
+    }
+  }
+
+  /** As shot, whatever white balance was asked for: only that is in the camera's picture. */
+  void compareWithCamera(const Vector3& asShot, const CameraColour& colour) {
+    const Matrix3 matrix = colour.toSrgb(asShot);
+    const std::array<float, 3> shot{float(asShot[0]), float(asShot[1]), float(asShot[2])};
+    for (size_t i = 0; i < size_t(measured.width) * measured.height; i++) {
+      float* const pixel = measured.memory.get() + 3 * i;
+      for (int c = 0; c < 3; c++) pixel[c] *= float(asShot[c]);
+      blendHighlight(pixel, shot);
+      toDisplay(pixel, matrix, result->exposureScale);
+    }
+    look = CameraLook::between(measured, options.cameraPicture);
+    // A pink scene is pink in the camera's picture too. Without one, only the strongest cast is suspect.
+    const bool compared = !options.cameraPicture.empty();
+    const double magenta = magentaOf(measured) - (compared ? magentaOf(options.cameraPicture) : 0);
+    if (magenta > (compared ? 2.5 : 12)) result->magenta = magenta;
+  }
+
+  static void toDisplay(float* pixel, const Matrix3& toSrgb, double scale) {
+    const double r = pixel[0], g = pixel[1], b = pixel[2];
+    for (int c = 0; c < 3; c++) {
+      pixel[c] = srgbFromLinear(float(scale * (toSrgb[c][0] * r + toSrgb[c][1] * g + toSrgb[c][2] * b)));
     }
   }
 
@@ -203,11 +225,13 @@ struct Work {
       if (lens.vignetting) lens.brighten(row, y, frame.width);
       for (int x = 0; x < frame.width; x++) {
         float* const pixel = row + 3 * x;
-        blendHighlight(pixel);
+        if (highlights) highlights->apply(pixel, (x + 0.5f) / frame.width, (y + 0.5f) / frame.height);
+        blendHighlight(pixel, gains);
         const float r = pixel[0], g = pixel[1], b = pixel[2];
         for (int c = 0; c < 3; c++) {
           pixel[c] = srgbFromLinear(toSrgb[c][0] * r + toSrgb[c][1] * g + toSrgb[c][2] * b);
         }
+        if (look) look->apply(pixel);
       }
     }
   }
@@ -215,6 +239,7 @@ struct Work {
   /** Straightens what the lens has bent, and turns the picture upright. */
   void startPlacing() {
     file.reset();
+    denoiser.reset();
     whole = {};
     if (flip || lens.distortion) {
       result->frame = flip & 4 ? Frame(picture.height, picture.width) : Frame(picture.width, picture.height);
@@ -279,23 +304,43 @@ EmbeddedPreview readEmbeddedPreview(const std::string& path) {
   return preview;
 }
 
-std::vector<Pass> developPasses(const std::string& path, const DevelopOptions& options,
+std::vector<Pass> unpackPasses(const std::string& path, std::shared_ptr<UnpackedRaw> result) {
+  return {{2, [=](int block) {
+             if (block == 0) {
+               result->file = std::make_unique<RawFile>(path);
+               result->file->unpackSensor();
+             } else {
+               // They take a while to read, once.
+               lensDatabase();
+             }
+           }}};
+}
+
+UnpackedRaw::UnpackedRaw() = default;
+UnpackedRaw::~UnpackedRaw() = default;
+
+std::vector<Pass> developPasses(UnpackedRaw& unpacked, const DevelopOptions& options,
                                 std::shared_ptr<Development> result) {
   const auto work = std::make_shared<Work>();
-  work->path = path;
+  work->file = std::move(unpacked.file);
   work->options = options;
   work->result = std::move(result);
-  return {
-      // The lens profiles take a while to read, once.
-      {2, [work](int block) { block == 0 ? work->open() : work->readProfiles(); }},
+  std::vector<Pass> passes{
+      {1, [work](int) { work->prepare(); }},
       {bands, [work](int band) { work->measuring->run(band, bands); }},
       {1, [work](int) { work->decide(); }},
       {bands, [work](int band) { work->demosaic(band); }},
       {bands, [work](int band) { if (work->scaling) work->scaling->run(band, bands); }},
-      {bands, [work](int band) { work->render(band); }},
-      {1, [work](int) { work->startPlacing(); }},
-      {bands, [work](int band) { work->place(band); }},
   };
+  for (int step = 0; step < Denoiser::steps; step++) {
+    passes.push_back({bands, [work, step](int band) {
+                        if (work->denoiser) work->denoiser->run(step, band, bands);
+                      }});
+  }
+  passes.push_back({bands, [work](int band) { work->render(band); }});
+  passes.push_back({1, [work](int) { work->startPlacing(); }});
+  passes.push_back({bands, [work](int band) { work->place(band); }});
+  return passes;
 }
 
 }  // namespace pellux

@@ -1,4 +1,5 @@
 #pragma once
+#include <cstdint>
 #include <memory>
 #include <string>
 #include <vector>
@@ -28,6 +29,10 @@ struct DevelopOptions {
   bool lensCorrect = true;
   /** From the mode's white balance: mired towards colder light, and the distance towards greener light. */
   double miredShift = 0, greenShift = 0;
+  /** Guesses what clipped colours were, before they are blended into white. */
+  bool rebuildHighlights = false;
+  /** The camera's own picture, small: RGB bytes. The development takes its look. Empty without one. */
+  std::vector<uint8_t> cameraPicture;
 };
 
 struct Development {
@@ -35,12 +40,15 @@ struct Development {
   RawFacts facts;
   std::string wbMode, colorPath, matrixSource;
   double exposureScale = 1;
+  /** The colour filter lay one sample beside where the file has it. */
+  bool filterMoved = false;
   bool wbFromKelvin = false;
   double baseKelvin = 0;
   bool lensCorrectApplied = false;
   std::string lensCorrectMatch, lensCorrectDetail;
   double denoiseStrength = 0;
   std::string denoisePath, demosaicQuality;
+  /** How much more the colours lean to magenta than the scene explains, in percent; 0 when nothing is wrong. */
   double magenta = 0;
 };
 
@@ -52,7 +60,17 @@ struct EmbeddedPreview {
 };
 EmbeddedPreview readEmbeddedPreview(const std::string& path);
 
+class RawFile;
+
+/** A file with its sensor's data in memory, for one development. */
+struct UnpackedRaw {
+  UnpackedRaw();
+  ~UnpackedRaw();
+  std::unique_ptr<RawFile> file;
+};
+std::vector<Pass> unpackPasses(const std::string& path, std::shared_ptr<UnpackedRaw>);
+
 /** The passes write the result; its frame is upright and sRGB-encoded. */
-std::vector<Pass> developPasses(const std::string& path, const DevelopOptions&, std::shared_ptr<Development>);
+std::vector<Pass> developPasses(UnpackedRaw&, const DevelopOptions&, std::shared_ptr<Development>);
 
 }  // namespace pellux

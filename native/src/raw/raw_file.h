@@ -32,22 +32,28 @@ class RawFile : public LibRaw {
 
   /** Whether `mosaic` can tell the sensor's colours, as it can for all but a few kinds of sensor. */
   bool hasMosaic();
+  /** Whether the colour filter lay one sample beside where the file has it; `mosaic` knows. */
+  bool filterMoved() const { return filterMove_ != 0; }
   /** The colours' gains apply on top of black and white level. */
   Mosaic mosaic(const double gains[3]) const;
 
   /**
-   * For the other sensors, and on demand: the library's own interpolation, one sample of each colour a pixel.
-   * Changes what `mosaic` reads, so that comes first.
+   * For the other sensors, and on demand: the library's own interpolation. After it, `mosaic` can't be used any
+   * more. The gains help it to compare the colours; `planes` takes them out again.
    */
-  void interpolate(bool byDht);
-  /** The planes of what `interpolate` made. */
+  void interpolate(bool byDht, const double gains[3]);
+  /** What `interpolate` made: one sample of each colour a pixel. */
   std::vector<Plane> planes(const double gains[3]) const;
 
  private:
   void check(int error);
   void findWhite();
+  void findFilter();
 
   double white_ = 0;
+  /** 0, 1 for a column, 2 for a row. */
+  int filterMove_ = 0;
+  double interpolated_[3] = {1, 1, 1};
 };
 
 }  // namespace pellux

@@ -2,8 +2,9 @@ import { join } from 'node:path';
 import type { PanAuthorization, ServiceLogin, ServiceUser } from '#shared/album-service-wire';
 import type { AuthResult, PanBinding } from '#shared/auth-types';
 import type { RequestHandlers } from '#shared/bridge/channels';
+import { resolveUpdatePlatform } from '#shared/update-platform';
 import type { DesktopShell } from '#shell/port';
-import { osPlatform, type AlbumService } from '../net/album-service';
+import type { AlbumService } from '../net/album-service';
 import type { ServiceHost } from '../net/service-hosts';
 import { getClientConfig } from './client-config';
 import { isHttpsAddress } from './external-url';
@@ -66,6 +67,6 @@ export function authHandlers({ service, session, hosts, shell }: AuthOptions) {
       if (isHttpsAddress(address)) await shell.openExternal(new URL(address).href);
       else console.error('[auth] only https addresses are opened outside');
     },
-    'auth:getPlatform': osPlatform,
+    'auth:getPlatform': () => resolveUpdatePlatform(process.platform),
   } satisfies Partial<RequestHandlers>;
 }

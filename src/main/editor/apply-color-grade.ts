@@ -67,6 +67,7 @@ export async function applyColorGrade(
     brightAvoidMs: 0,
     styleLutPersonMs,
     jsFloatByteRoundtrips,
+    // The frame that the engine reads and the one that it writes.
     nativeBufferCopies: 2,
   };
 }

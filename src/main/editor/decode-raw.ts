@@ -1,12 +1,18 @@
+import sharp from 'sharp';
 import type { DecodedPreview, RawSourceMeta } from '#shared/decode-types';
 import type { RawDenoiseMode, RawWbMode } from '#shared/editor-types';
-import { WB_TEMP_MIRED_SPAN, clampWbSlider } from '#shared/raw-wb-kelvin';
-import { developRaw, hasLibRaw } from '#pellux-native';
+import {
+  RAW_HIGHLIGHT_REBUILD,
+  WB_TEMP_MIRED_SPAN,
+  clampWbSlider,
+  resolveRawHighlightMode,
+} from '#shared/raw-wb-kelvin';
+import { developRaw, hasLibRaw, readRawPreview } from '#pellux-native';
 
 export const isLibRawAvailable = (): boolean => hasLibRaw();
 
 /** The distance towards green light, in CIE 1960 coordinates, that a full turn of the tint slider takes away. */
-const WB_TINT_SPAN = 0.02;
+const WB_TINT_SPAN = 0.026;
 
 /** Develops the sensor's data: upright, its long edge no longer than asked for. */
 export function decodeRawSource(
@@ -25,7 +31,27 @@ export function decodeRawSource(
     denoiseMode,
     miredShift: WB_TEMP_MIRED_SPAN * clampWbSlider(temperature),
     greenShift: WB_TINT_SPAN * clampWbSlider(tint),
+    rebuildHighlights: resolveRawHighlightMode(temperature, tint) === RAW_HIGHLIGHT_REBUILD,
+    cameraPicture: readCameraPicture(sourcePath),
   });
+}
+
+/** Large enough to tell how the camera renders its pictures, and nothing else. */
+const CAMERA_PICTURE_EDGE = 256;
+
+async function readCameraPicture(sourcePath: string): Promise<Uint8Array | undefined> {
+  try {
+    const { jpeg } = await readRawPreview(sourcePath);
+    if (!jpeg) return undefined;
+    return await sharp(jpeg)
+      .resize({ width: CAMERA_PICTURE_EDGE, height: CAMERA_PICTURE_EDGE, fit: 'inside', kernel: 'cubic' })
+      .toColourspace('srgb')
+      .removeAlpha()
+      .raw()
+      .toBuffer();
+  } catch {
+    return undefined;
+  }
 }
 
 /**

@@ -30,18 +30,20 @@ export function decodedPreviewCacheKey(input: DecodedPreviewKeyInput): string {
 export const hasCachedDecodedPreview = (input: DecodedPreviewKeyInput) =>
   entries.has(decodedPreviewCacheKey(input));
 
-/** A copy, which the caller may change. */
-export function getCachedDecodedPreview(input: DecodedPreviewKeyInput): DecodedPreview | null {
+/** A copy, which the caller may change; who only reads takes the cached frame itself, and no fresh memory. */
+export function getCachedDecodedPreview(
+  input: DecodedPreviewKeyInput,
+  { readOnly = false } = {},
+): DecodedPreview | null {
   const key = decodedPreviewCacheKey(input);
   const entry = entries.get(key);
   if (!entry) return null;
   entries.delete(key);
   entries.set(key, { ...entry, ahead: false });
   evict();
-  return { ...entry.decoded, rgb: entry.decoded.rgb.slice() };
+  return readOnly ? entry.decoded : { ...entry.decoded, rgb: entry.decoded.rgb.slice() };
 }
 
-/** Takes the frame over: nobody may write to it from now on. */
 export function setCachedDecodedPreview(
   input: DecodedPreviewKeyInput,
   decoded: DecodedPreview,

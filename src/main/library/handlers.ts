@@ -1,7 +1,7 @@
 import { isAbsolute, join } from 'node:path';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import { fromJson } from '#shared/bridge/codec';
-import { OPEN_FOLDER_DIALOG_TITLE } from '#shared/folder-picker-copy';
+import { openFolderDialogOptions } from '#shared/folder-picker-copy';
 import type { LibraryPhoto } from '#shared/library-types';
 import { isPhotoFile, PHOTO_EXTENSIONS } from '#shared/photo-files';
 import type { DesktopShell } from '#shell/port';
@@ -21,7 +21,7 @@ export function libraryHandlers(
 ) {
   const indexFolder = join(folders.data, 'photo-index');
   return {
-    'library:openFolder': () => dialogs.openFolder({ title: OPEN_FOLDER_DIALOG_TITLE }),
+    'library:openFolder': () => dialogs.openFolder(openFolderDialogOptions()),
     async 'library:openPhotos'() {
       const paths = await dialogs.openFiles({
         title: '选择照片',

@@ -3,6 +3,7 @@ import { request as httpsRequest, type Agent } from 'node:https';
 import { text } from 'node:stream/consumers';
 import { NEW_TOKEN_HEADER, SESSION_REFUSED_CODE, type Envelope } from '#shared/album-service-wire';
 import type { AuthResult } from '#shared/auth-types';
+import { resolveUpdatePlatform } from '#shared/update-platform';
 import type { ServiceHost } from './service-hosts';
 import { pinnedAgent } from './tls-pinning';
 
@@ -45,7 +46,7 @@ export function createAlbumService({ hosts, deviceId }: AlbumServiceOptions): Al
       ...(token && { 'x-token': token }),
       'X-Client-Platform': 'desktop',
       'X-Platform': 'desktop',
-      'X-OS-Platform': osPlatform(),
+      'X-OS-Platform': resolveUpdatePlatform(process.platform),
       'X-Device-ID': await deviceId(),
       ...(body && { 'Content-Type': 'application/json' }),
     };
@@ -88,12 +89,6 @@ export function createAlbumService({ hosts, deviceId }: AlbumServiceOptions): Al
       }
     },
   };
-}
-
-/** What the service and the version check call this system. */
-export function osPlatform(): 'mac' | 'windows' | 'linux' {
-  if (process.platform === 'darwin') return 'mac';
-  return process.platform === 'win32' ? 'windows' : 'linux';
 }
 
 /** Only then is another address tried: never after a certificate was refused. */

@@ -96,11 +96,25 @@ export function encodeMessage(message: unknown): Uint8Array[] {
     return copy ?? value;
   };
 
-  const text = encoder.encode(JSON.stringify([plain(message), specials]));
+  const text = encoder.encode(JSON.stringify([isPlain(message) ? message : plain(message), specials]));
   const header = new Uint8Array(HEADER_BYTES + text.byteLength + padTo8(HEADER_BYTES + text.byteLength));
   new DataView(header.buffer).setUint32(0, text.byteLength, true);
   header.set(text, HEADER_BYTES);
   return [header, ...blocks];
+}
+
+/** Long lists of records have nothing to replace, and this finds it out much faster than `plain`. */
+function isPlain(value: unknown): boolean {
+  if (typeof value === 'number') return Number.isFinite(value);
+  if (typeof value !== 'object') return typeof value === 'string' || typeof value === 'boolean';
+  if (value === null) return true;
+  if (Array.isArray(value)) {
+    for (const entry of value) if (!isPlain(entry)) return false;
+    return true;
+  }
+  if (ArrayBuffer.isView(value) || !isRecord(value)) return false;
+  for (const key in value) if (!isPlain((value as Record<string, unknown>)[key])) return false;
+  return true;
 }
 
 function isRecord(value: object): boolean {

@@ -50,7 +50,7 @@ async function ask(script: string, args: string[]): Promise<string | null> {
 
 export const macDesktop: Desktop = {
   dialogs: {
-    openFolder: ({ title, startIn = '' }) => ask(chooseFolder, [title, startIn]),
+    openFolder: ({ title, message = title, startIn = '' }) => ask(chooseFolder, [message, startIn]),
     async openFiles({ title, filters = [], multiple, startIn = '' }) {
       const kinds = filters.flatMap(({ extensions }) => extensions);
       const paths = splitPaths(await ask(chooseFiles, [title, startIn, ...kinds]));

@@ -57,8 +57,9 @@ export async function prefetchDecodedPreview(
   return 'decoded';
 }
 
+/** The sliders may have moved while the camera's own picture was shown: the page tells them afterwards. */
 export const setRawDecodeSource = (rawSource: RawDecodeSource, longEdge: number, id?: string) =>
-  decodeAgain({ rawSource }, longEdge, id);
+  decodeAgain({ rawSource, wbTemperature: 0, wbTint: 0 }, longEdge, id);
 export const setRawWbMode = (rawWbMode: RawWbMode, longEdge: number, id?: string) =>
   developAgain({ rawWbMode }, longEdge, id);
 export const setRawWbSliders = (wbTemperature: number, wbTint: number, longEdge: number, id?: string) =>
@@ -92,12 +93,11 @@ async function open(request: OpenRequest): Promise<PreviewOpenResult> {
 async function openNow(request: OpenRequest, stillCurrent: () => boolean): Promise<PreviewOpenResult> {
   matteModels.cancelSky();
   const identity = await identify(request);
-  const [preview, size] = await Promise.all([
-    decode(identity, { stillCurrent }),
-    sourceSizeOfFile(request.sourcePath, { width: 0, height: 0 }),
-  ]).catch((error) => {
+  const preview = await decode(identity, { stillCurrent }).catch((error) => {
     throw stillCurrent() ? error : new StaleJobError();
   });
+  // Only now: a file that brings its decoder down has done so in the child process.
+  const size = await sourceSizeOfFile(request.sourcePath, { width: 0, height: 0 });
   if (!stillCurrent()) {
     logPhotoSwitchTrace('decode-stale', { photo: basename(request.sourcePath) });
     throw new StaleJobError();
@@ -152,7 +152,7 @@ async function decode(
   identity: DecodedPreviewKeyInput,
   { stillCurrent = () => true, ahead = false },
 ): Promise<DecodedPreview> {
-  const cached = getCachedDecodedPreview(identity);
+  const cached = getCachedDecodedPreview(identity, { readOnly: true });
   if (cached) return cached;
 
   const key = decodedPreviewCacheKey(identity);

@@ -5,6 +5,8 @@ type Form = () => unknown;
 /** Characters. What is longer takes a moment to write: the screen shows the change first. */
 const LONG_VALUE = 200_000;
 const LONG_VALUE_PAUSE_MS = 100;
+/** A value that can be shorter should be. */
+const TOO_LONG_VALUE = 4_000_000;
 const lengths = new Map<string, number>();
 const waiting = new Map<string, () => void>();
 
@@ -38,7 +40,7 @@ export function setAside(key: string, text: string) {
   }
 }
 
-/** Tries each form in turn, the fullest first. The user hears of it when none can be stored. */
+/** Tries each form in turn, the fullest first. The user hears of it when none finds room. */
 export function store(key: string, what: string, ...forms: Form[]): void {
   const isFirst = !waiting.has(key);
   if ((lengths.get(key) ?? 0) < LONG_VALUE) return write(key, what, forms);
@@ -61,6 +63,7 @@ function write(key: string, what: string, forms: readonly Form[]) {
   for (const form of forms) {
     try {
       const text = JSON.stringify(form());
+      if (text.length > TOO_LONG_VALUE && form !== forms.at(-1)) continue;
       localStorage.setItem(key, text);
       lengths.set(key, text.length);
       return;

@@ -137,6 +137,20 @@ describe('an open project', () => {
     expect(shown()).toEqual(['c.jpg', 'x.jpg']);
   });
 
+  test('of a selection keeps what was changed while its files were looked for', async () => {
+    const workspace = useWorkspaceStore();
+    await workspace.createProjectFromFiles(['/shoot/a.jpg', '/shoot/c.jpg']);
+    await settled();
+    const library = useLibraryStore();
+    const [x] = await page.library.resolvePaths(['/other/x.jpg']);
+    const refresh = library.refreshSelectionInBackground(['/shoot/a.jpg', '/shoot/c.jpg']);
+    library.addPhotos([x]);
+    library.removePhotoFromProject(library.photos[0].id);
+    await refresh;
+    expect(shown()).toEqual(['c.jpg', 'x.jpg']);
+    expect(library.photos[1].id).toBe(x.id);
+  });
+
   test('of a folder does not bring back what was taken out, until it is added again', async () => {
     const workspace = useWorkspaceStore();
     await workspace.createProjectFromPath('/shoot');

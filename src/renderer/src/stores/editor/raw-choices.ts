@@ -5,7 +5,13 @@ import {
   isRawWbMode,
   type RawDecodeOptions,
 } from '#shared/editor-types';
-import type { PhotoEditSnapshot } from '#shared/photo-edit-types';
+import type { PhotoEditSnapshot, PhotoRawChoices } from '#shared/photo-edit-types';
+
+const CHOICES = ['rawSource', 'rawWbMode', 'lensCorrect', 'rawDenoiseMode'] as const;
+
+/** Those that the record has, and nothing else of it. */
+export const rawChoicesOf = (record: PhotoRawChoices): PhotoRawChoices =>
+  Object.fromEntries(CHOICES.map((key) => [key, record[key]]).filter(([, choice]) => choice !== undefined));
 
 /** How a photo is decoded, by its edit. An opening and the decoding ahead of it must ask for the same. */
 export function rawDecodeOptions(edit: PhotoEditSnapshot | null | undefined): Required<RawDecodeOptions> {

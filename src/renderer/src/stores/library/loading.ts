@@ -114,18 +114,24 @@ export function loadingActions(state: LibraryState) {
 
   /** Looks again at exactly these paths: the folder around them holds photos that nobody chose. */
   async function refreshSelectionInBackground(paths: readonly string[]) {
-    if (paths.length === 0) return;
+    if (paths.length === 0) {
+      status.value = 'ready';
+      return;
+    }
     await refresh('refreshSelectionInBackground', `${paths.length} path(s)`, async (isCurrent) => {
+      const before = byPath(photos.value);
       const found = byPath(await api.library.resolvePaths([...paths]));
       if (!isCurrent()) return;
       const known = byPath(photos.value);
-      show(
-        [...new Set(paths)].flatMap((path) => {
-          const [now, before] = [found.get(path), known.get(path)];
-          if (now) return asFound(now, before?.id);
-          return before ? asMissing(before) : [];
-        }),
-      );
+      // What the user has added or taken out while the disk was asked stays so.
+      const added = photos.value.filter(({ path }) => !before.has(path));
+      const wanted = paths.filter((path) => known.has(path) || !before.has(path));
+      const checked = wanted.flatMap((path) => {
+        const [now, old] = [found.get(path), known.get(path)];
+        if (now) return asFound(now, old?.id);
+        return old ? asMissing(old) : [];
+      });
+      show(mergePhotosByPath(checked, added));
       void sync();
       console.info(
         `[library] refreshSelectionInBackground: ${photos.value.length} photo(s) (${countMissing()} missing)`,
@@ -134,73 +140,6 @@ export function loadingActions(state: LibraryState) {
   }
 
   const countMissing = () => photos.value.filter(({ missing }) => missing).length;
-
-  /** Scans the folder and looks again at every saved path: thorough, and slow on network drives. */
-  async function loadProjectPhotos(folder: string, saved: readonly LibraryPhoto[] | null) {
-    const isCurrent = beginLoad();
-    status.value = 'scanning';
-    error.value = null;
-    try {
-      const scan = await api.library.scanFolder(folder).catch((failure: unknown) => {
-        console.error(`[library] loadProjectPhotos: folder scan failed for ${folder}:`, failure);
-        return null;
-      });
-      if (!isCurrent()) return;
-      let list = notRemoved(scan?.photos ?? []);
-      if (saved?.length) {
-        const known = migrate(saved).photos;
-        const found = byPath(await api.library.resolvePaths(known.map(({ path }) => path)));
-        if (!isCurrent()) return;
-        const checked = known.map((photo) => {
-          const now = found.get(photo.path);
-          return now ? asFound(now, photo.id) : asMissing(photo);
-        });
-        list = mergePhotosByPath(checked, list);
-      }
-      if (scan) state.scanElapsedMs.value = scan.elapsedMs;
-      folderPath.value = folder;
-      state.batchSelectedIds.value = [];
-      show(list);
-      void sync();
-      console.info(
-        `[library] loadProjectPhotos: ${photos.value.length} photo(s) (${countMissing()} missing) in ${folder}`,
-      );
-    } catch (failure) {
-      if (!isCurrent()) return;
-      console.error(`[library] loadProjectPhotos failed for ${folder}:`, failure);
-      fail(failure);
-    }
-  }
-
-  /** For an import, which stores the new project itself. False when another list was loaded meanwhile. */
-  async function scanFolder(folder: string): Promise<boolean> {
-    const isCurrent = beginLoad();
-    status.value = 'scanning';
-    error.value = null;
-    try {
-      const scan = await api.library.scanFolder(folder);
-      if (!isCurrent()) return false;
-      folderPath.value = scan.folderPath;
-      photos.value = scan.photos;
-      state.scanElapsedMs.value = scan.elapsedMs;
-      status.value = 'ready';
-      dropLostSelection();
-      state.batchSelectedIds.value = [];
-      console.info(
-        `[library] scanFolder: ${scan.photos.length} photo(s) in ${scan.folderPath} (${scan.elapsedMs}ms)`,
-      );
-    } catch (failure) {
-      if (!isCurrent()) return false;
-      console.error(`[library] scanFolder failed for ${folder}:`, failure);
-      fail(failure);
-    }
-    return true;
-  }
-
-  async function openFolder() {
-    const folder = await api.library.openFolder();
-    if (folder) await scanFolder(folder);
-  }
 
   /** Neither the photo on show nor the batch selection is touched. */
   function addPhotos(added: readonly LibraryPhoto[]) {
@@ -240,9 +179,6 @@ export function loadingActions(state: LibraryState) {
     hydrateFromCache,
     refreshFolderInBackground,
     refreshSelectionInBackground,
-    loadProjectPhotos,
-    scanFolder,
-    openFolder,
     addPhotos,
     async openPhotos() {
       await addWhenFound(async () => {

@@ -6,6 +6,7 @@ import { asFound, asMissing, firstPresent, isInFolder, mergePhotosByPath } from 
 import type { lifecycleActions } from './lifecycle';
 import {
   describeList,
+  isIndexed,
   persistProjectPhotoIndex,
   persistProjects,
   persistProjectsSoon,
@@ -31,8 +32,9 @@ export function openingActions(
     // Before the list changes: whatever is synced from now on belongs to this project.
     activeProjectId.value = id;
     library.hydrateFromCache(find(id)!.path, photos);
-    // Thumbnails are served once the main process holds the list.
-    if (library.photos.length > 0) await persistProjectPhotoIndex(id, library.photos);
+    if (library.photos.length > 0 && !isIndexed(id, library.photos)) {
+      await persistProjectPhotoIndex(id, library.photos);
+    }
     if (!isWanted()) return false;
     selectSomePhoto();
     state.projectSubPage.value = 'retouch';

@@ -130,6 +130,12 @@ export function persistProjectPhotoIndex(projectId: string, photos: readonly Lib
   return mine.written;
 }
 
+/** The main process serves thumbnails of all these photos. */
+export const isIndexed = (projectId: string, photos: readonly LibraryPhoto[]) =>
+  lastIndex?.projectId === projectId &&
+  lastIndex.photos.length === photos.length &&
+  lastIndex.photos.every(({ id, path }, i) => id === photos[i].id && path === photos[i].path);
+
 async function write(index: PhotoIndex) {
   try {
     await api.library.writePhotoIndex(index.projectId, snapshotPhotos(index.photos));

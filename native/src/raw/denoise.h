@@ -1,0 +1,42 @@
+#pragma once
+#include <string>
+
+#include "frame.h"
+
+namespace pellux {
+
+struct DenoiseChoice {
+  /** 0 to 1; 0 leaves the picture as it is. */
+  double strength = 0;
+  /** Only the coloured specks, or the grain too. */
+  bool grain = false;
+};
+DenoiseChoice denoiseChoice(const std::string& mode, double iso);
+
+/**
+ * Takes noise out of linear light, layer by layer of detail: what stands out no more than the noise of the
+ * picture's calmest places goes. Its steps run one after the other, each in bands.
+ */
+class Denoiser {
+ public:
+  Denoiser(Frame&, DenoiseChoice);
+
+  static constexpr int steps = 8;
+  void run(int step, int band, int bands);
+
+ private:
+  void separate(int from, int to);
+  void measure();
+  void peel(int layer, int from, int to);
+  void join(int from, int to);
+  float* plane(const Frame& frame, int c) const { return frame.memory.get() + size_t(width_) * height_ * c; }
+
+  Frame& frame_;
+  DenoiseChoice choice_;
+  int width_, height_;
+  /** Not pixel by pixel: first all of the light, then all of each of the two colour differences. */
+  Frame smooth_[2], kept_;
+  float noise_[3] = {};
+};
+
+}  // namespace pellux

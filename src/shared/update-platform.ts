@@ -1,0 +1,17 @@
+export type UpdatePlatform = 'mac' | 'windows' | 'linux';
+
+/** What the album service calls a system. */
+export function resolveUpdatePlatform(platform: string): UpdatePlatform {
+  if (platform === 'darwin') return 'mac';
+  return platform === 'win32' ? 'windows' : 'linux';
+}
+
+/** `baseUrl` ends in "/". */
+export function buildCheckVersionUrl(
+  baseUrl: string,
+  platform: UpdatePlatform,
+  buildNumber: number,
+  channel = 'stable',
+): string {
+  return `${baseUrl}apv/checkVersion?platform=${platform}&buildNumber=${buildNumber}&channel=${channel}`;
+}

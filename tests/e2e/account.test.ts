@@ -1,0 +1,100 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { startTestService } from '../support/album-service';
+import { launchApp, removeDataDir } from '../support/app';
+
+const phone = '13900139000';
+
+test('a new user signs in with the code, meets the user centre, and signs out again', async () => {
+  const app = await launchApp();
+  const { page } = app;
+  const texts: string[] = [];
+  app.desktop.notify = (_title: string, text: string) => void texts.push(text);
+
+  await page.getByRole('heading', { name: '验证码登录' }).waitFor();
+  await page.keyboard.type(`${phone.slice(0, 3)}-a${phone.slice(3)}`);
+  expect(await page.getByLabel('手机号').inputValue()).toBe(phone);
+  await page.keyboard.press('Enter');
+  await page.getByRole('dialog', { name: '请阅读并同意以下条款' }).waitFor();
+  await page.keyboard.press('Enter');
+  await expect.poll(() => texts).toHaveLength(1);
+  await page.getByRole('button', { name: /^\d+s$/ }).waitFor();
+  const code = texts[0]!.match(/\d{6}/)![0];
+  await page.keyboard.type(code);
+  await page.keyboard.press('Enter');
+
+  const invite = page.getByRole('dialog', { name: '档期空了，群里有人转单' });
+  await invite.waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: '我已添加客服，开始使用' }).click();
+  await invite.waitFor({ state: 'detached' });
+
+  await page.getByRole('button', { name: '139****9000' }).click();
+  const centre = page.getByRole('dialog', { name: '个人中心' });
+  await centre.getByText(/^139\*{4}9000 · ID \d+$/).waitFor();
+  await centre.getByRole('tab', { name: '设置' }).click();
+  await centre.getByRole('button', { name: '人工客服' }).click();
+  const support = page.getByRole('dialog', { name: '企业微信人工客服' });
+  await support.waitFor();
+  await page.keyboard.press('Escape');
+  await support.waitFor({ state: 'detached' });
+  expect(await centre.isVisible(), 'Escape takes back one thing').toBe(true);
+  await centre.getByRole('button', { name: '退出登录' }).click();
+  await page.getByRole('button', { name: '确认退出' }).click();
+  await page.getByRole('heading', { name: '验证码登录' }).waitFor();
+  await page.getByRole('button', { name: /^\d+s$/ }).waitFor();
+  expect(await page.evaluate(() => localStorage.getItem('orvane.auth.v1'))).toBeNull();
+  await app.quit();
+  const log = await readFile(join(app.dataDir, 'logs/main.log'), 'utf8');
+  expect(log).not.toContain(code);
+  expect(log).not.toContain(phone);
+  await removeDataDir(app.dataDir);
+});
+
+test('a broken service is told, an update is offered as often as asked for, a refused session ends', async () => {
+  const service = await startTestService();
+  const app = await launchApp({ env: service.env });
+  const { page } = app;
+  const opened: string[] = [];
+  app.desktop.openExternal = (address: string) => void opened.push(address);
+
+  await page.getByRole('checkbox', { name: /^同意Orvane/ }).click();
+  await page.getByRole('button', { name: '《隐私协议》' }).click();
+  await expect.poll(() => opened).toEqual([expect.stringMatching(/^https:.*privacy/)]);
+  service.switches.instead = { status: 200, type: 'text/html', body: '<html>' };
+  await page.getByLabel('手机号').fill(phone);
+  await page.getByRole('button', { name: '发送验证码' }).click();
+  await page.getByText('验证码发送失败').waitFor();
+  service.switches.instead = undefined;
+  await page.getByRole('button', { name: '发送验证码' }).click();
+  await page.getByText('验证码已发送').waitFor();
+  service.switches.release = {
+    hasUpdate: true,
+    version: '1.5.0',
+    buildNumber: 99,
+    downloadUrl: 'https://download.example/tavio.dmg',
+  };
+  await page.getByLabel('验证码').fill(service.lastCode());
+  await page.getByRole('button', { name: '登陆' }).click();
+
+  // Found by the check that follows a login.
+  const update = page.getByRole('dialog', { name: '发现新版本' });
+  await update.getByRole('button', { name: '稍后' }).click();
+  await page.getByRole('button', { name: '我已添加客服，开始使用' }).click();
+  await page.getByRole('button', { name: '等待更新' }).click();
+  await update.getByRole('button', { name: '前往下载' }).click();
+  await expect.poll(() => opened.at(-1)).toBe('https://download.example/tavio.dmg');
+  await update.waitFor({ state: 'detached' });
+
+  await page.getByRole('button', { name: '第三方组件声明' }).click();
+  await expect.poll(() => opened.at(-1)).toMatch(/THIRD-PARTY-NOTICES\.md$/);
+
+  service.switches.refuseSessions = true;
+  await page.getByRole('button', { name: '139****9000' }).click();
+  await page.getByText('登录已失效，请重新登录').waitFor();
+  await page.getByRole('heading', { name: '验证码登录' }).waitFor();
+  await app.quit();
+  await service.close();
+  await removeDataDir(app.dataDir);
+});
