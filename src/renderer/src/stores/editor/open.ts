@@ -28,7 +28,7 @@ import { MAX_SAVED_UNDO_STEPS, layersFromCachedEdit } from './photo-edit-record'
 import { ensureFaceGeoms, prefetchSkyMatteBestEffort, syncPortraitCachesToMain } from './portrait';
 import { markPortraitMainStale, portrait } from './portrait-data';
 import { adoptDecodedPreviewSize, adoptPreviewSessionFromDimensions } from './preview-session';
-import { rawDecodeOptions } from './raw-choices';
+import { rawDecodeOptions } from '#shared/raw-decode-options';
 import { syncRawKelvinDecode } from './raw-decode';
 import { applyRecentPreviewFrame, rememberPresentedPreviewFrame } from './recent-frames';
 import { renderNow } from './render';

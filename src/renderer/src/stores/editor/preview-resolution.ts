@@ -7,7 +7,7 @@ import { counters, sameNavigation } from './counters';
 import { captureLiveEdit, editedPhoto } from './live-edit';
 import { ensureSkinAlpha } from './portrait';
 import { adoptNewDecode, decodeInTurn, restoreSession } from './preview-session';
-import { rawDecodeOptions } from './raw-choices';
+import { rawDecodeOptions } from '#shared/raw-decode-options';
 import { renderNow } from './render';
 import { state } from './state';
 
