@@ -7,7 +7,7 @@ test('the card tells why the AI is off, what the repair did, and what the suppor
   let health = { available: true, canRepair: false } as object;
   const { editor } = await startEditor({
     'editor:aiHealth': () => health as never,
-    'editor:repairAiRuntime': () => Promise.reject(new Error('')),
+    'editor:repairAiRuntime': () => Promise.reject(new Error('安装程序被占用')),
   });
   await editor.probeAiHealth();
   expect(editor).toMatchObject({ aiHealthStatus: 'ready', aiRuntimeCardVisible: false });
@@ -16,7 +16,7 @@ test('the card tells why the AI is off, what the repair did, and what the suppor
   await editor.probeAiHealth();
   expect(editor).toMatchObject({ aiRuntimeCardVisible: true, aiRuntimeTitle: 'AI 调色组件不兼容' });
   await editor.repairAiRuntime();
-  expect(editor).toMatchObject({ aiRepairBusy: false, aiRepairMessage: '运行库安装未完成' });
+  expect(editor).toMatchObject({ aiRepairBusy: false, aiRepairMessage: '安装程序被占用' });
   await editor.copyAiDiagnostic();
   expect(editor.aiRepairMessage).toBe('诊断信息已复制');
   const text = writeText.mock.lastCall![0];
