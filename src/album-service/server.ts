@@ -83,7 +83,7 @@ export async function startAlbumService(options: ServiceOptions): Promise<Runnin
   const lastPort = Number(readSetting(database, 'port') ?? 0);
   const server = await listen(lastPort).catch(() => listen(0));
   const { port } = server.address() as AddressInfo;
-  writeSetting(database, 'port', String(port));
+  if (port !== lastPort) writeSetting(database, 'port', String(port));
   address = `https://127.0.0.1:${port}/`;
 
   return {

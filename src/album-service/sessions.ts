@@ -33,8 +33,7 @@ export interface Sessions {
 
 /** Tokens lie in the database only as hashes: whoever reads the file can't sign in with it. */
 export function createSessions(database: ServiceDatabase, now: () => number): Sessions {
-  const secret = readSetting(database, 'token-secret') ?? randomBytes(32).toString('hex');
-  writeSetting(database, 'token-secret', secret);
+  const secret = readSetting(database, 'token-secret') ?? makeSecret(database);
   const hashOf = (token: string) => createHash('sha256').update(token).digest('hex');
   /** Every answer to one old token names the same new one, and one that got lost is named again. */
   const successorOf = (token: string) => createHmac('sha256', secret).update(token).digest('base64url');
@@ -89,4 +88,10 @@ export function createSessions(database: ServiceDatabase, now: () => number): Se
       database.prepare(`UPDATE sessions SET ended = 'left' WHERE id = ?`).run(sessionId);
     },
   };
+}
+
+function makeSecret(database: ServiceDatabase): string {
+  const secret = randomBytes(32).toString('hex');
+  writeSetting(database, 'token-secret', secret);
+  return secret;
 }
