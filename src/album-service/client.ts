@@ -15,7 +15,7 @@ export function serveClient({ app, switches, address }: Service) {
       privacyUrl: `${address()}${PRIVACY}`,
       // The built-in text speaks of a code to scan.
       ...(!PRODUCT_SETTINGS.supportQrUrl && {
-        supportDescription: '当前使用本机自带的服务，尚未设置客服二维码。',
+        supportDescription: '本机自带的服务尚未设置客服二维码。',
       }),
     }),
   );

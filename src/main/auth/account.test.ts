@@ -35,6 +35,7 @@ describe('the client configuration keeps what it knows and trusts', () => {
       agreementUrl: 'javascript:alert(1)',
       privacyUrl: 'http://orvane.example/privacy',
       supportQrUrl: 'file:///etc/passwd',
+      supportWorkHours: '',
       anything: 'https://x.example',
       token: 'secret',
       configVersion: 7,
@@ -43,6 +44,7 @@ describe('the client configuration keeps what it knows and trusts', () => {
     };
     expect(mapClientConfig(record)).toEqual({
       ...DEFAULT_CLIENT_CONFIG,
+      supportWorkHours: '',
       configVersion: '7',
       updatedAt: '2026-01-01',
       featureFlags: { ...DEFAULT_CLIENT_CONFIG.featureFlags, showPanBinding: false },
