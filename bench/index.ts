@@ -6,10 +6,12 @@ import { library } from './library';
 import { liveLoop } from './live-loop';
 import { memory, session } from './session';
 import { printTable, type Benchmark } from './measure';
+import { retouch } from './retouch';
 
 const benchmarks: Benchmark[] = [
   liveLoop,
   canvasMotion,
+  retouch,
   session,
   memory,
   library,
