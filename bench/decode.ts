@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { decodeFullResSource, decodePreviewSource } from '../src/main/editor/decode-preview';
 import { writeDng } from '../tests/support/dng';
-import { photograph } from './live-loop';
+import { photograph } from './open-window';
 import type { Benchmark, Row } from './measure';
 
 const WIDTH = 6000;

@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { LibraryTasks } from '../src/main/library/library-tasks';
 import { createWorkerProcess } from '../src/main/library/worker-process';
 import { startApp } from '../tests/support/app';
-import { photograph } from './live-loop';
+import { photograph } from './open-window';
 import type { Benchmark, Row } from './measure';
 
 const SCANNED_FILES = 10_000;
@@ -92,7 +92,7 @@ async function largeProject(folder: string): Promise<Row[]> {
       expression: `(async () => {
         const frame = () => new Promise(requestAnimationFrame);
         const find = () =>
-          document.evaluate('//body//*[contains(text(), "${text}")]', document).iterateNext();
+          document.evaluate('//body//*[text()[contains(., "${text}")]]', document).iterateNext();
         while (!find()) await frame();
         const start = performance.now();
         find().click();

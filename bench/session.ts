@@ -6,7 +6,7 @@ import { runInNewContext } from 'node:vm';
 import type { ProcessParams } from '#shared/process-params';
 import { getDefaultParams, openPreview, renderPreview } from '../src/main/editor/preview-session';
 import { startApp } from '../tests/support/app';
-import { photograph } from './live-loop';
+import { photograph } from './open-window';
 import type { Benchmark, Row } from './measure';
 
 /** What renders leave behind, once all that nobody holds is collected. */

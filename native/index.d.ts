@@ -68,6 +68,8 @@ export function floatsFromSamples(samples: Uint8Array | Uint16Array): Promise<Fl
 
 /** The main picture of a HEIF file as an uncompressed TIFF, upright and with its colour profile. */
 export function readHeif(path: string): Promise<Buffer>;
+/** Its size, without decoding it. */
+export function heifSize(path: string): Promise<{ width: number; height: number }>;
 
 /** What the camera's file tells, whatever is made of it. */
 export type RawFileFacts = Pick<
@@ -105,6 +107,8 @@ export interface DevelopRawOptions {
   miredShift: number;
   /** The distance in CIE 1960 coordinates that it is taken to be greener. */
   greenShift: number;
+  /** Guess what clipped colours were, before they are blended into white. */
+  rebuildHighlights: boolean;
   /** The camera's own picture, small, as RGB bytes: the development takes its brightness and colourfulness. */
   cameraPicture?: Promise<Uint8Array | undefined>;
 }

@@ -12,6 +12,7 @@ export const {
   lensfunDetail,
   floatsFromSamples,
   readHeif,
+  heifSize,
   readRawPreview,
 } = engine;
 

@@ -65,6 +65,12 @@ export function setUp() {
   step('npm packages', 'node_modules/.made-from', ['package-lock.json', '.npmrc'], () => {
     run('npm', ['ci', '--silent'], { quiet: true });
   });
+  step(
+    'third-party notices',
+    'resources/.notices-made-from',
+    ['package-lock.json', 'scripts/third-party-notices.mjs'],
+    () => run(process.execPath, ['scripts/third-party-notices.mjs']),
+  );
   // Its stamp lies in the package, so a fresh install of the packages builds it again.
   step('database', 'node_modules/better-sqlite3/build/.made-from', ['package-lock.json'], () => {
     buildAddon('node_modules/better-sqlite3');

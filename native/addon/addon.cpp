@@ -139,6 +139,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("distortLens", distortLens);
   add("floatsFromSamples", floatsFromSamples);
   add("readHeif", readHeif);
+  add("heifSize", heifSize);
   add("readRawPreview", readRawPreview);
   add("unpackRaw", unpackRaw);
   add("developRaw", developRaw);

@@ -79,6 +79,7 @@ Napi::Value developRaw(const Napi::CallbackInfo& info) {
   options.wbMode = record.Get("wbMode").ToString();
   options.denoiseMode = record.Get("denoiseMode").ToString();
   options.lensCorrect = record.Get("lensCorrect").ToBoolean();
+  options.rebuildHighlights = record.Get("rebuildHighlights").ToBoolean();
   options.miredShift = record.Get("miredShift").ToNumber();
   options.greenShift = record.Get("greenShift").ToNumber();
 
@@ -100,6 +101,7 @@ Napi::Value developRaw(const Napi::CallbackInfo& info) {
                      raw.Set("matrixSource", done.matrixSource);
                      raw.Set("usedCameraMatrix", !done.matrixSource.empty());
                      raw.Set("exposureScale", done.exposureScale);
+                     if (done.filterMoved) raw.Set("cfaParityFlipped", true);
                      raw.Set("wbFromKelvin", done.wbFromKelvin);
                      if (done.baseKelvin) raw.Set("baseKelvin", done.baseKelvin);
                      raw.Set("lensCorrectApplied", done.lensCorrectApplied);
@@ -128,4 +130,16 @@ Napi::Value readHeif(const Napi::CallbackInfo& info) {
   return info.Env().GetInstanceData<Jobs>()->start(
       info.Env(), {{{1, [=](int) { *tiff = tiffFromHeif(path); }}},
                    [=](Napi::Env env, const Jobs::Held&) { return giveAway(env, std::move(*tiff)); }});
+}
+
+Napi::Value heifSize(const Napi::CallbackInfo& info) {
+  const auto size = std::make_shared<HeifSize>();
+  const std::string path = info[0].ToString();
+  return info.Env().GetInstanceData<Jobs>()->start(
+      info.Env(), {{{1, [=](int) { *size = sizeOfHeif(path); }}}, [=](Napi::Env env, const Jobs::Held&) {
+                     const auto record = Napi::Object::New(env);
+                     record.Set("width", size->width);
+                     record.Set("height", size->height);
+                     return record;
+                   }});
 }

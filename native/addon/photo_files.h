@@ -12,3 +12,6 @@ Napi::Value developRaw(const Napi::CallbackInfo&);
 
 /** (path) → the promise of a HEIF file's picture as a TIFF. */
 Napi::Value readHeif(const Napi::CallbackInfo&);
+
+/** (path) → the promise of its width and height. */
+Napi::Value heifSize(const Napi::CallbackInfo&);

@@ -15,10 +15,18 @@ void check(const heif_error& error) {
   if (error.code != heif_error_Ok) throw std::runtime_error(error.message ? error.message : "HEIF error");
 }
 
-template <typename T>
-std::unique_ptr<T, void (*)(const T*)> own(T* pointer, void (*release)(const T*)) {
-  return {pointer, release};
-}
+/** The file's main picture. */
+struct Source {
+  std::unique_ptr<heif_context, void (*)(heif_context*)> context{heif_context_alloc(), heif_context_free};
+  std::unique_ptr<heif_image_handle, void (*)(const heif_image_handle*)> handle{nullptr, heif_image_handle_release};
+
+  explicit Source(const std::string& path) {
+    check(heif_context_read_from_file(context.get(), path.c_str(), nullptr));
+    heif_image_handle* found = nullptr;
+    check(heif_context_get_primary_image_handle(context.get(), &found));
+    handle.reset(found);
+  }
+};
 
 template <typename T>
 void put(std::vector<char>& file, size_t at, T value) {
@@ -27,19 +35,20 @@ void put(std::vector<char>& file, size_t at, T value) {
 
 }  // namespace
 
-std::vector<char> tiffFromHeif(const std::string& path) {
-  const std::unique_ptr<heif_context, void (*)(heif_context*)> context(heif_context_alloc(), heif_context_free);
-  check(heif_context_read_from_file(context.get(), path.c_str(), nullptr));
-  heif_image_handle* found = nullptr;
-  check(heif_context_get_primary_image_handle(context.get(), &found));
-  const auto handle = own(found, heif_image_handle_release);
+HeifSize sizeOfHeif(const std::string& path) {
+  const Source source(path);
+  return {heif_image_handle_get_width(source.handle.get()), heif_image_handle_get_height(source.handle.get())};
+}
 
+std::vector<char> tiffFromHeif(const std::string& path) {
+  const Source source(path);
+  const auto& handle = source.handle;
   const int bits = heif_image_handle_get_luma_bits_per_pixel(handle.get());
   const bool deep = bits > 8;
   heif_image* decoded = nullptr;
   check(heif_decode_image(handle.get(), &decoded, heif_colorspace_RGB,
                           deep ? heif_chroma_interleaved_RRGGBB_LE : heif_chroma_interleaved_RGB, nullptr));
-  const auto image = own(decoded, heif_image_release);
+  const std::unique_ptr<heif_image, void (*)(const heif_image*)> image(decoded, heif_image_release);
   const int width = heif_image_get_width(image.get(), heif_channel_interleaved);
   const int height = heif_image_get_height(image.get(), heif_channel_interleaved);
   int stride = 0;

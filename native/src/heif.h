@@ -10,4 +10,10 @@ namespace pellux {
  */
 std::vector<char> tiffFromHeif(const std::string& path);
 
+/** Its size, without decoding it. */
+struct HeifSize {
+  int width, height;
+};
+HeifSize sizeOfHeif(const std::string& path);
+
 }  // namespace pellux

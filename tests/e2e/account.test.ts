@@ -84,6 +84,9 @@ test('a broken service is told, an update is offered as often as asked for, anot
   await expect.poll(() => opened.at(-1)).toBe('https://download.example/tavio.dmg');
   await update.waitFor({ state: 'detached' });
 
+  await page.getByRole('button', { name: '第三方组件声明' }).click();
+  await expect.poll(() => opened.at(-1)).toMatch(/THIRD-PARTY-NOTICES\.md$/);
+
   service.switches.refuseSessions = true;
   await page.getByRole('button', { name: '139****9000' }).click();
   await page.getByText('登录已失效，请重新登录').waitFor();

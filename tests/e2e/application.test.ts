@@ -15,10 +15,13 @@ test('a photo is opened, and its frame follows the exposure slider', async () =>
     .toFile(photo);
   app.desktop.openFiles = () => [photo];
   const centre = () =>
-    page.getByRole('img', { name: '效果图' }).evaluate((canvas: HTMLCanvasElement) => {
-      const { width, height } = canvas;
-      return [width, height, ...canvas.getContext('2d')!.getImageData(width / 2, height / 2, 1, 1).data];
-    });
+    page
+      .getByRole('img', { name: '效果图' })
+      .locator('canvas')
+      .evaluate((canvas: HTMLCanvasElement) => {
+        const { width, height } = canvas;
+        return [width, height, ...canvas.getContext('2d')!.getImageData(width / 2, height / 2, 1, 1).data];
+      });
 
   await page.getByRole('button', { name: '打开照片' }).click();
   await page.getByRole('button', { name: '影调' }).click();

@@ -34,15 +34,19 @@ afterAll(async () => {
 const frame = (name: string) => page.getByRole('img', { name, exact: true });
 const boxOf = async (name: string) => (await frame(name).boundingBox())!;
 
-/** The grey that the canvas holds at a share of its width, in the middle of its height. */
+/** The grey of the picture at a share of its width, in the middle of its height. */
 const greyAt = (name: string, share: number) =>
-  frame(name).evaluate((canvas: HTMLCanvasElement, x) => {
-    const { width, height } = canvas;
-    return canvas.getContext('2d')!.getImageData(Math.floor(x * width), height / 2, 1, 1).data[0]!;
-  }, share);
+  frame(name)
+    .locator('canvas')
+    .evaluate((canvas: HTMLCanvasElement, x) => {
+      const { width, height } = canvas;
+      return canvas.getContext('2d')!.getImageData(Math.floor(x * width), height / 2, 1, 1).data[0]!;
+    }, share);
 
-const paintedRatio = () =>
-  frame('效果图').evaluate((canvas: HTMLCanvasElement) => canvas.width / canvas.height);
+const shownRatio = async () => {
+  const { width, height } = await boxOf('效果图');
+  return width / height;
+};
 
 async function drag(from: { x: number; y: number }, to: { x: number; y: number }, hold = 0) {
   await page.mouse.move(from.x, from.y);
@@ -108,13 +112,13 @@ test('a photo is levelled with the hand, cropped to a ratio, turned, and the scr
   const corner = (await page.getByRole('button', { name: /^右下角/ }).boundingBox())!;
   await drag({ x: corner.x + 7, y: corner.y + 7 }, { x: corner.x - 80, y: corner.y - 20 });
   await page.getByRole('button', { name: '完成裁剪' }).click();
-  await expect.poll(paintedRatio).toBeCloseTo(1, 1);
+  await expect.poll(shownRatio).toBeCloseTo(1, 1);
 
   await page.getByRole('tab', { name: '裁剪旋转' }).click();
   await page.getByRole('button', { name: '↻ 90°' }).click();
   await page.getByRole('button', { name: '完成裁剪' }).click();
   await page.getByRole('button', { name: '完成裁剪' }).waitFor({ state: 'detached' });
-  await expect.poll(paintedRatio).toBeCloseTo(1000 / 1500, 2);
+  await expect.poll(shownRatio).toBeCloseTo(1000 / 1500, 2);
 });
 
 test('the wheel holds the point under the pointer, and a held press moves the picture with the hand', async () => {

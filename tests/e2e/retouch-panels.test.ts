@@ -37,7 +37,7 @@ afterAll(async () => {
 
 const shownGrey = () =>
   page.evaluate(() => {
-    const canvas = document.querySelector<HTMLCanvasElement>('canvas[aria-label="效果图"]');
+    const canvas = document.querySelector<HTMLCanvasElement>('[aria-label="效果图"] canvas');
     if (!canvas) return null;
     const { width, height } = canvas;
     return canvas.getContext('2d')!.getImageData(width / 2, height / 2, 1, 1).data[0]!;

@@ -24,6 +24,8 @@ export interface DngOptions {
   exposure?: number;
   /** What brightness at the sensor's limit has, in its own steps; darker places have less, as light does. */
   noise?: number;
+  /** The colours that the file claims for the filter's square; in truth, red is first and blue is last. */
+  filter?: [number, number, number, number];
   make?: string;
   model?: string;
   lens?: string;
@@ -119,7 +121,7 @@ export function encodeDng({ width, height, rgb }: DngPicture, options: DngOption
     [279, 'long', [sensor.length]],
     ...(previews.length > 0 ? [[330, 'long', previews] as Entry] : []),
     [33421, 'short', [2, 2]],
-    [33422, 'byte', [0, 1, 1, 2]],
+    [33422, 'byte', options.filter ?? [0, 1, 1, 2]],
     [34665, 'long', [exif]],
     [50706, 'byte', [1, 4, 0, 0]],
     [50708, 'ascii', `${make} ${model}`],

@@ -5,6 +5,7 @@
 
 #include "camera_look.h"
 #include "denoise.h"
+#include "highlights.h"
 #include "lens_correction.h"
 #include "lens_database.h"
 #include "raw_file.h"
@@ -43,19 +44,6 @@ RawFacts factsOf(const RawFile& file, const CameraColour& colour) {
   return facts;
 }
 
-/** Puts something of everything that clipped colours have lost into all of them, so that they end in white. */
-void blendHighlight(float* pixel) {
-  if (pixel[0] <= 1 && pixel[1] <= 1 && pixel[2] <= 1) return;
-  const auto chroma = [](float r, float g, float b) {
-    const float a = 1.7320508f * (r - g), c = 2 * b - r - g;
-    return a * a + c * c;
-  };
-  const float r = pixel[0], g = pixel[1], b = pixel[2], light = (r + g + b) / 3;
-  const float left = chroma(std::min(r, 1.f), std::min(g, 1.f), std::min(b, 1.f)), all = chroma(r, g, b);
-  const float share = all > 0 ? std::sqrt(left / all) : 0;
-  for (int c = 0; c < 3; c++) pixel[c] = light + share * (pixel[c] - light);
-}
-
 /** 1 to 4: dark pictures are lifted, by at most two stops. */
 double exposureScaleOf(const Frame& measured, const Vector3& gains, const Matrix3& toSrgb) {
   std::vector<float> values;
@@ -88,7 +76,9 @@ struct Work {
   Frame whole;
   Frame picture;
   std::unique_ptr<Resampler> measuring, scaling;
+  std::array<float, 3> gains;
   float toSrgb[3][3];
+  std::optional<HighlightRebuild> highlights;
   std::optional<CameraLook> look;
   DenoiseChoice denoise;
   std::unique_ptr<Denoiser> denoiser;
@@ -119,33 +109,36 @@ struct Work {
     const CameraColour colour(*file);
     Development& told = *result;
     told.facts = factsOf(*file, colour);
+    told.filterMoved = file->filterMoved();
     told.matrixSource = colour.source();
     told.colorPath = colour.source().empty() ? "no_matrix" : "cam_matrix_bradford";
 
     const Vector3 asShot = gainsAsShot(*file);
-    Vector3 gains = asShot;
+    Vector3 chosen = asShot;
     told.wbMode = "as_shot";
     if (options.wbMode == "auto") {
-      gains = gainsFromPicture(measured, asShot, colour);
+      chosen = gainsFromPicture(measured, asShot, colour);
       told.wbMode = "auto";
     } else if (const auto preset = gainsOfMode(options.wbMode, *file, colour)) {
-      gains = *preset;
+      chosen = *preset;
       told.wbMode = options.wbMode;
     }
-    if (const auto light = colour.lightOf(gains)) {
+    if (const auto light = colour.lightOf(chosen)) {
       told.baseKelvin = light->kelvin;
       if (options.miredShift || options.greenShift) {
         const double mired = std::clamp(1e6 / light->kelvin - options.miredShift, 1e6 / 25000, 1e6 / 1667);
-        gains = colour.gainsOf({1e6 / mired, light->green + options.greenShift});
+        chosen = colour.gainsOf({1e6 / mired, light->green + options.greenShift});
         told.wbFromKelvin = true;
       }
     }
-    const Matrix3 matrix = colour.toSrgb(gains);
-    told.exposureScale = exposureScaleOf(measured, gains, matrix);
+    const Matrix3 matrix = colour.toSrgb(chosen);
+    told.exposureScale = exposureScaleOf(measured, chosen, matrix);
     for (int i = 0; i < 3; i++) {
       for (int j = 0; j < 3; j++) toSrgb[i][j] = float(matrix[i][j] * told.exposureScale);
+      gains[i] = float(chosen[i]);
     }
 
+    if (options.rebuildHighlights) highlights.emplace(measured, chosen);
     compareWithCamera(asShot, colour);
 
     const int width = file->width(), height = file->height(), longEdge = std::max(width, height);
@@ -153,10 +146,10 @@ struct Work {
     const int toWidth = std::max(1, int(std::lround(width * scale)));
     const int toHeight = std::max(1, int(std::lround(height * scale)));
     if (hasMosaic) {
-      mosaic = file->mosaic(gains.data());
+      mosaic = file->mosaic(chosen.data());
       planes = mosaic.planes();
     } else {
-      planes = file->planes(gains.data());
+      planes = file->planes(chosen.data());
     }
     picture = Frame(toWidth, toHeight);
     // At half the size, every pixel has samples of each colour without any interpolation.
@@ -184,9 +177,11 @@ struct Work {
   /** As shot, whatever white balance was asked for: only that is in the camera's picture. */
   void compareWithCamera(const Vector3& asShot, const CameraColour& colour) {
     const Matrix3 matrix = colour.toSrgb(asShot);
+    const std::array<float, 3> shot{float(asShot[0]), float(asShot[1]), float(asShot[2])};
     for (size_t i = 0; i < size_t(measured.width) * measured.height; i++) {
       float* const pixel = measured.memory.get() + 3 * i;
       for (int c = 0; c < 3; c++) pixel[c] *= float(asShot[c]);
+      blendHighlight(pixel, shot);
       toDisplay(pixel, matrix, result->exposureScale);
     }
     look = CameraLook::between(measured, options.cameraPicture);
@@ -197,7 +192,6 @@ struct Work {
   }
 
   static void toDisplay(float* pixel, const Matrix3& toSrgb, double scale) {
-    blendHighlight(pixel);
     const double r = pixel[0], g = pixel[1], b = pixel[2];
     for (int c = 0; c < 3; c++) {
       pixel[c] = srgbFromLinear(float(scale * (toSrgb[c][0] * r + toSrgb[c][1] * g + toSrgb[c][2] * b)));
@@ -231,7 +225,8 @@ struct Work {
       if (lens.vignetting) lens.brighten(row, y, frame.width);
       for (int x = 0; x < frame.width; x++) {
         float* const pixel = row + 3 * x;
-        blendHighlight(pixel);
+        if (highlights) highlights->apply(pixel, (x + 0.5f) / frame.width, (y + 0.5f) / frame.height);
+        blendHighlight(pixel, gains);
         const float r = pixel[0], g = pixel[1], b = pixel[2];
         for (int c = 0; c < 3; c++) {
           pixel[c] = srgbFromLinear(toSrgb[c][0] * r + toSrgb[c][1] * g + toSrgb[c][2] * b);

@@ -29,6 +29,8 @@ struct DevelopOptions {
   bool lensCorrect = true;
   /** From the mode's white balance: mired towards colder light, and the distance towards greener light. */
   double miredShift = 0, greenShift = 0;
+  /** Guesses what clipped colours were, before they are blended into white. */
+  bool rebuildHighlights = false;
   /** The camera's own picture, small: RGB bytes. The development takes its look. Empty without one. */
   std::vector<uint8_t> cameraPicture;
 };
@@ -38,6 +40,8 @@ struct Development {
   RawFacts facts;
   std::string wbMode, colorPath, matrixSource;
   double exposureScale = 1;
+  /** The colour filter lay one sample beside where the file has it. */
+  bool filterMoved = false;
   bool wbFromKelvin = false;
   double baseKelvin = 0;
   bool lensCorrectApplied = false;

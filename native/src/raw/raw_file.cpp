@@ -3,6 +3,7 @@
 #include <omp.h>
 
 #include <algorithm>
+#include <cmath>
 #include <stdexcept>
 
 namespace pellux {
@@ -33,6 +34,7 @@ void RawFile::unpackSensor() {
   if (error_count() > 0) throw std::runtime_error("The sensor's data is damaged or incomplete");
   adjust_bl();
   findWhite();
+  if (hasMosaic()) findFilter();
 }
 
 bool RawFile::hasMosaic() {
@@ -69,12 +71,40 @@ void RawFile::findWhite() {
   if (crowd > 4 * below && crowd > size_t(width()) * height() / 5000) white_ = 0.995 * top;
 }
 
+/**
+ * The two greens of a square see nearly the same light. If the two other places do instead, they are the greens,
+ * and which of them is red shows by what the white balance expects.
+ */
+void RawFile::findFilter() {
+  const double none[3] = {1, 1, 1};
+  const Mosaic found = mosaic(none);
+  const int corner = found.colour[0] == 1 ? 0 : 1;
+  double greens = 0, others = 0, sum[4] = {};
+  for (int y = 0; y + 1 < height(); y += 14) {
+    for (int x = 0; x + 1 < width(); x += 14) {
+      const float v[4] = {found.at(x, y), found.at(x + 1, y), found.at(x, y + 1), found.at(x + 1, y + 1)};
+      greens += std::abs(v[corner] - v[3 - corner]);
+      others += std::abs(v[1 - corner] - v[2 + corner]);
+      for (int place = 0; place < 4; place++) sum[place] += std::max(0.f, v[place]);
+    }
+  }
+  if (greens < 3 * others) return;
+  const float* const wanted = imgdata.color.cam_mul;
+  const auto cast = [&](int move) {
+    double light[3] = {};
+    for (int place = 0; place < 4; place++) light[found.colour[place ^ move]] += sum[place];
+    return std::abs(std::log((light[0] * wanted[0] + 1e-9) / (light[2] * wanted[2] + 1e-9)));
+  };
+  filterMove_ = cast(1) <= cast(2) ? 1 : 2;
+}
+
 Mosaic RawFile::mosaic(const double gains[3]) const {
   const auto& sizes = imgdata.sizes;
   Mosaic mosaic{width(), height(), nullptr, sizes.raw_pitch / 2, {}, {}, {}};
   mosaic.samples = imgdata.rawdata.raw_image + sizes.top_margin * mosaic.pitch + sizes.left_margin;
   for (int place = 0; place < 4; place++) {
-    const int colour = const_cast<RawFile*>(this)->FC(place >> 1, place & 1);
+    const int moved = place ^ filterMove_;
+    const int colour = const_cast<RawFile*>(this)->FC(moved >> 1, moved & 1);
     mosaic.colour[place] = colour == 3 ? 1 : colour;
     mosaic.black[place] = imgdata.color.cblack[colour];
     mosaic.gain[place] = float(gains[mosaic.colour[place]] / std::max(1., white_ - mosaic.black[place]));

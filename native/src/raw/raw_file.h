@@ -32,6 +32,8 @@ class RawFile : public LibRaw {
 
   /** Whether `mosaic` can tell the sensor's colours, as it can for all but a few kinds of sensor. */
   bool hasMosaic();
+  /** Whether the colour filter lay one sample beside where the file has it; `mosaic` knows. */
+  bool filterMoved() const { return filterMove_ != 0; }
   /** The colours' gains apply on top of black and white level. */
   Mosaic mosaic(const double gains[3]) const;
 
@@ -46,8 +48,11 @@ class RawFile : public LibRaw {
  private:
   void check(int error);
   void findWhite();
+  void findFilter();
 
   double white_ = 0;
+  /** 0, 1 for a column, 2 for a row. */
+  int filterMove_ = 0;
   double interpolated_[3] = {1, 1, 1};
 };
 

@@ -174,8 +174,8 @@ describe('a file that is no sound photo is refused', () => {
     ],
   ])('%s', async (name, content) => {
     await writeFile(at(name), await content());
-    await expect(decodePreviewSource(at(name))).rejects.toThrow(/./);
-    await expect(decodeFullResSource(at(name))).rejects.toThrow(/./);
+    await expect(decodePreviewSource(at(name))).rejects.toThrow('文件已损坏');
+    await expect(decodeFullResSource(at(name))).rejects.toThrow('文件已损坏');
   });
 
   test('and a missing one has the size that the caller expects', async () => {

@@ -9,7 +9,7 @@ import { isRawFile } from '#shared/photo-files';
 import type { PixelRect } from '#shared/preview-inspect-tiles';
 import { readRawPreview } from '#pellux-native';
 import { decodeRawSource } from './decode-raw';
-import { openJpeg, openPhoto, photoFormatOf, readPixels, type Pixels } from './photo-codec';
+import { openJpeg, openPhoto, photoFormatOf, readPixels, sizeOfPhoto, type Pixels } from './photo-codec';
 import { readRawEmbeddedPreview } from './raw-embedded-preview';
 
 /** The cap when a caller names none. */
@@ -23,14 +23,31 @@ export function decodePreviewSource(
   options: RawDecodeOptions = {},
 ): Promise<DecodedPreview> {
   const cap = Math.min(HARD_MAX_PREVIEW_LONG_EDGE, Math.max(MIN_PREVIEW_LONG_EDGE, Math.round(longEdge)));
-  return decode(sourcePath, cap, options);
+  return explained(decode(sourcePath, cap, options));
 }
 
 export function decodeFullResSource(
   sourcePath: string,
   options: RawDecodeOptions = {},
 ): Promise<DecodedPreview> {
-  return decode(sourcePath, Infinity, options);
+  return explained(decode(sourcePath, Infinity, options));
+}
+
+/** In full resolution for an endless long edge. */
+export const decodeInAnySize: typeof decodePreviewSource = (sourcePath, longEdge, options) =>
+  longEdge === Infinity
+    ? decodeFullResSource(sourcePath, options)
+    : decodePreviewSource(sourcePath, longEdge, options);
+
+/** The libraries' own words mean little to a photographer. Those of the system are understood elsewhere. */
+async function explained<T>(work: Promise<T>): Promise<T> {
+  try {
+    return await work;
+  } catch (error) {
+    if (!(error instanceof Error) || 'code' in error) throw error;
+    const [reason] = error.message.split('\n');
+    throw new Error(`照片格式不受支持，或文件已损坏（${reason}）`, { cause: error });
+  }
 }
 
 async function decode(
@@ -97,7 +114,7 @@ export const inspectSourceAllowsRegionDecode = (sourcePath: string) => !isRawFil
 /** The rectangle of the upright picture, the same as if it were cut from the full decode. */
 export async function decodeImageRegion(sourcePath: string, region: PixelRect): Promise<Pixels> {
   if (!inspectSourceAllowsRegionDecode(sourcePath)) throw new Error('RAW 照片不支持局部解码');
-  return readPixels(await openPhoto(sourcePath), { region });
+  return explained(openPhoto(sourcePath).then((photo) => readPixels(photo, { region })));
 }
 
 /** Upright and in full resolution; the fallback for a file that can't be read. */
@@ -107,8 +124,7 @@ export async function sourceSizeOfFile(
 ): Promise<{ width: number; height: number }> {
   try {
     if (await isCameraFile(sourcePath)) return await sensorSize(sourcePath);
-    const { width, height } = (await (await openPhoto(sourcePath)).metadata()).autoOrient;
-    return { width, height };
+    return await sizeOfPhoto(sourcePath);
   } catch {
     return fallback;
   }

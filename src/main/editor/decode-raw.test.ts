@@ -117,6 +117,16 @@ describe('brightness', () => {
   });
 });
 
+test.each([
+  ['a column', [1, 0, 2, 1]],
+  ['a row', [1, 2, 0, 1]],
+] as const)('a colour filter that is off by %s is put right', async (_, filter) => {
+  const sound = await develop(await dng());
+  const mended = await develop(await dng({ filter: [...filter] }));
+  expect([sound.raw!.cfaParityFlipped, mended.raw!.cfaParityFlipped]).toEqual([undefined, true]);
+  expect(Buffer.from(mended.rgb.buffer).equals(Buffer.from(sound.rgb.buffer))).toBe(true);
+});
+
 test('the same values give the same pixels, by either door', async () => {
   const path = await dng({ noise: 100 });
   const choices = [1024, 'as_shot', true, 'medium', 0.4, -0.2] as const;

@@ -1,7 +1,12 @@
 import sharp from 'sharp';
 import type { DecodedPreview, RawSourceMeta } from '#shared/decode-types';
 import type { RawDenoiseMode, RawWbMode } from '#shared/editor-types';
-import { WB_TEMP_MIRED_SPAN, clampWbSlider } from '#shared/raw-wb-kelvin';
+import {
+  RAW_HIGHLIGHT_REBUILD,
+  WB_TEMP_MIRED_SPAN,
+  clampWbSlider,
+  resolveRawHighlightMode,
+} from '#shared/raw-wb-kelvin';
 import { developRaw, hasLibRaw, readRawPreview } from '#pellux-native';
 
 export const isLibRawAvailable = (): boolean => hasLibRaw();
@@ -26,6 +31,7 @@ export function decodeRawSource(
     denoiseMode,
     miredShift: WB_TEMP_MIRED_SPAN * clampWbSlider(temperature),
     greenShift: WB_TINT_SPAN * clampWbSlider(tint),
+    rebuildHighlights: resolveRawHighlightMode(temperature, tint) === RAW_HIGHLIGHT_REBUILD,
     cameraPicture: readCameraPicture(sourcePath),
   });
 }

@@ -1,4 +1,4 @@
-import { closeSync, existsSync, ftruncateSync, mkdtempSync, openSync, read, rmSync, write } from 'node:fs';
+import { closeSync, ftruncateSync, mkdtempSync, openSync, read, rmSync, statfsSync, write } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -6,15 +6,28 @@ import { promisify } from 'node:util';
 const readBytes = promisify(read);
 const writeBytes = promisify(write);
 
-/** Above the largest preview; what a slot doesn't use takes no memory. */
-const SLOT_BYTES = 2 ** 28;
+/** Above the largest photo; what a slot doesn't use takes no space. */
+const SLOT_BYTES = 2 ** 34;
+/** For a few of the largest photos. */
+const ROOMY = 2 ** 31;
+
+function roomyFolder(): string {
+  try {
+    // In memory, but in some containers hardly larger than a preview.
+    const { bavail, bsize } = statfsSync('/dev/shm');
+    if (bavail * bsize > ROOMY) return '/dev/shm';
+  } catch {
+    // Not on this system.
+  }
+  return tmpdir();
+}
 
 /**
  * Memory that this process shares with a child, for frames: messages would take several times as long as the
  * decode. It is a file without a name, so that it is gone with the processes, however they end.
  */
 export function createFrameExchange() {
-  const folder = mkdtempSync(join(existsSync('/dev/shm') ? '/dev/shm' : tmpdir(), 'pellux-'));
+  const folder = mkdtempSync(join(roomyFolder(), 'pellux-'));
   const fd = openSync(join(folder, 'frames'), 'w+');
   rmSync(folder, { recursive: true });
   const taken = new Set<number>();

@@ -1,7 +1,7 @@
 import { open } from 'node:fs/promises';
 import sharp, { type Sharp } from 'sharp';
 import type { PixelRect } from '#shared/preview-inspect-tiles';
-import { floatsFromSamples, readHeif } from '#pellux-native';
+import { floatsFromSamples, heifSize, readHeif } from '#pellux-native';
 
 // The codec library remembers pictures by path, and would answer the old one for a file that has changed.
 sharp.cache(false);
@@ -21,9 +21,16 @@ type PhotoFormat = 'jpeg' | 'png' | 'tiff' | 'webp' | 'avif' | 'heif';
 /** Goes by the content, so that a wrongly named photo opens, and nothing but a photo does. */
 export async function openPhoto(sourcePath: string): Promise<Sharp> {
   const format = await photoFormatOf(sourcePath);
-  if (!format) throw new Error('照片格式不受支持，或文件已损坏');
+  if (!format) throw new Error('unsupported format');
   // The codec library comes without the decoder that most HEIF photos need.
   return sharp(format === 'heif' ? await readHeif(sourcePath) : sourcePath, CODEC_OPTIONS);
+}
+
+/** Upright and in full, without decoding it. */
+export async function sizeOfPhoto(sourcePath: string): Promise<{ width: number; height: number }> {
+  if ((await photoFormatOf(sourcePath)) === 'heif') return heifSize(sourcePath);
+  const { width, height } = (await (await openPhoto(sourcePath)).metadata()).autoOrient;
+  return { width, height };
 }
 
 export const openJpeg = (jpeg: Buffer): Sharp => sharp(jpeg, CODEC_OPTIONS);

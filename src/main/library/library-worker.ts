@@ -13,5 +13,6 @@ async function answer({ id, task, args }: WorkerRequest) {
   } catch (error) {
     reply = { id, error: error instanceof Error ? error.message : String(error) };
   }
-  process.send!(reply);
+  // The application may have ended meanwhile.
+  process.send!(reply, undefined, undefined, () => {});
 }

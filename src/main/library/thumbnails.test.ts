@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { writeDng } from '../../../tests/support/dng';
 import {
   getThumbnailPath,
   setOsThumbnailProvider,
@@ -67,6 +68,19 @@ test("an icon of the file's type is no thumbnail, neither from the system nor fr
   await getThumbnailPath(cache, 'other', source, 0);
   await writeFile(join(cache, 'a.jpg'), icon);
   expect(await sizeOf(await getThumbnailPath(cache, 'a', source, 0))).toEqual([480, 360]);
+});
+
+test('a RAW photo shows upright, whether its camera has left a picture in it or not', async () => {
+  const raw = join(folder, 'a.DNG');
+  const [width, height] = [640, 480];
+  const rgb = await sharp({ create: { width, height, channels: 3, background: '#a05030' } })
+    .raw()
+    .toBuffer();
+  const preview = { jpeg: await picture(width, height).toBuffer(), width, height };
+  await writeDng(raw, { width, height, rgb }, { orientation: 6, preview });
+  expect(await sizeOf(await getThumbnailPath(cache, 'with', raw, 0))).toEqual([360, 480]);
+  await writeDng(raw, { width, height, rgb }, { orientation: 6 });
+  expect(await sizeOf(await getThumbnailPath(cache, 'without', raw, 0))).toEqual([360, 480]);
 });
 
 test('a photo that can not be read fails and leaves nothing behind', async () => {

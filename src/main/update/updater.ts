@@ -86,11 +86,18 @@ export function createUpdater(options: UpdaterOptions) {
 
   async function openDownload(): Promise<AppActionResult> {
     if (!offer?.downloadUrl) return { ok: false, message: '暂无下载地址' };
-    if (channel === 'browser') await options.openExternal(offer.downloadUrl);
-    else if (status.state !== 'downloading' && status.state !== 'downloaded') {
-      void download(offer, offer.downloadUrl);
+    if (channel === 'in-app') {
+      const isUnderway = status.state === 'downloading' || status.state === 'downloaded';
+      if (!isUnderway) void download(offer, offer.downloadUrl);
+      return { ok: true };
     }
-    return { ok: true };
+    try {
+      await options.openExternal(offer.downloadUrl);
+      return { ok: true };
+    } catch (error) {
+      console.error('[updater] the link could not be opened:', (error as Error).message);
+      return { ok: false };
+    }
   }
 
   return {

@@ -9,7 +9,7 @@ import {
   type Rect,
 } from '#shared/displayed-frame';
 import { clampUnit } from '../../lib/compare-viewport';
-import type { FrameView } from './frame-painter';
+import type { FrameView } from './frame-view';
 
 /** Where a rectangle of the picture (in its fractions) lies on the painted frame (in its fractions). */
 export function pictureRectOnFrame({ picture, geometry }: FrameView, rect: Rect): Rect {

@@ -1,7 +1,7 @@
 import { faceLandmarkBounds, type FaceGeom } from '#shared/face-geom';
 import { clampUnit } from '../../lib/compare-viewport';
 import { pictureRectOnFrame } from './canvas-coordinates';
-import type { FrameView } from './frame-painter';
+import type { FrameView } from './frame-view';
 
 /** The ellipses around the faces, hair and neck included, in fractions of the frame. */
 export function faceHoles(view: FrameView, faces: readonly FaceGeom[]) {

@@ -2,7 +2,7 @@ import { computed, shallowRef, watch } from 'vue';
 import { displayedFrame, type Size } from '#shared/displayed-frame';
 import type { EditGeometry } from '#shared/editor-types';
 import { useEditorStore } from '../../stores/editor';
-import type { FrameView } from './frame-painter';
+import type { FrameView } from './frame-view';
 
 export interface ShownFrame extends FrameView {
   photoId: string;

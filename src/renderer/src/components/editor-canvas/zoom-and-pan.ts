@@ -8,6 +8,7 @@ import {
 } from '../../lib/canvas-pan-hold';
 import {
   anchoredScrollPosition,
+  clampUnit,
   computeSideBySideFitSize,
   computeSideBySidePanLayout,
   computeWheelZoomPercent,
@@ -21,15 +22,16 @@ import {
 import { useEditorStore } from '../../stores/editor';
 import { sameSize } from './shown-frame';
 
-type ElementRef<E extends HTMLElement = HTMLElement> = Readonly<Ref<E | null>>;
+type ElementRef = Readonly<Ref<HTMLElement | null>>;
 
 export interface CanvasElements {
   stage: ElementRef;
   /** The two panes of the comparison side by side. */
   leftPane: ElementRef;
   rightPane: ElementRef;
-  graded: ElementRef<HTMLCanvasElement>;
-  original: ElementRef<HTMLCanvasElement>;
+  /** The frames on screen. */
+  graded: ElementRef;
+  original: ElementRef;
 }
 
 interface ZoomView {
@@ -39,12 +41,12 @@ interface ZoomView {
   fitMargin: Readonly<Ref<number>>;
 }
 
-/** The point of the picture that the wheel holds under the pointer. */
+/** The point of the frame, in its fractions, that the wheel holds under the pointer. */
 interface WheelAnchor {
-  native: Point;
+  share: Point;
   pointer: Point;
   viewport: HTMLElement;
-  canvas: HTMLCanvasElement;
+  frame: HTMLElement;
 }
 
 const NO_SIZE: Size = { width: 0, height: 0 };
@@ -117,7 +119,7 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
   function wheelAnchorElements(clientX: number) {
     const { stage, leftPane, rightPane, graded, original } = elements;
     if (!sideBySide.value) {
-      return stage.value && graded.value ? { viewport: stage.value, canvas: graded.value } : null;
+      return stage.value && graded.value ? { viewport: stage.value, frame: graded.value } : null;
     }
     if (!leftPane.value || !rightPane.value || !graded.value || !original.value) return null;
     const side = pickSideBySideAnchorSide(
@@ -126,27 +128,26 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
       rightPane.value.getBoundingClientRect(),
     );
     return side === 'left'
-      ? { viewport: leftPane.value, canvas: original.value }
-      : { viewport: rightPane.value, canvas: graded.value };
+      ? { viewport: leftPane.value, frame: original.value }
+      : { viewport: rightPane.value, frame: graded.value };
   }
 
   function handleWheel(event: WheelEvent) {
-    const { width, height } = nativeSize.value;
+    const { width } = nativeSize.value;
     const found = editor.photo && width > 0 ? wheelAnchorElements(event.clientX) : null;
     if (!found) return;
     event.preventDefault();
 
-    const box = found.canvas.getBoundingClientRect();
+    const box = found.frame.getBoundingClientRect();
     const displayScale = box.width / width;
     const pointer = { x: event.clientX, y: event.clientY };
     pendingAnchor = null;
-    if (displayScale > 0) {
-      const within = (at: number, length: number) => Math.min(length, Math.max(0, at / displayScale));
-      const native = stillHeld(pointer, found.viewport) ?? {
-        x: within(pointer.x - box.left, width),
-        y: within(pointer.y - box.top, height),
+    if (displayScale > 0 && box.height > 0) {
+      const share = stillHeld(pointer, found.viewport) ?? {
+        x: clampUnit((pointer.x - box.left) / box.width),
+        y: clampUnit((pointer.y - box.top) / box.height),
       };
-      pendingAnchor = { native, pointer, ...found };
+      pendingAnchor = { share, pointer, ...found };
     }
 
     const { zoomMode, zoomPercent } = editor;
@@ -157,19 +158,19 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
 
   function stillHeld(pointer: Point, viewport: HTMLElement): Point | null {
     if (!heldAnchor || heldAnchor.viewport !== viewport) return null;
-    const { pointer: last, scroll, native } = heldAnchor;
+    const { pointer: last, scroll, share } = heldAnchor;
     const rests = last.x === pointer.x && last.y === pointer.y;
-    return rests && scroll.left === viewport.scrollLeft && scroll.top === viewport.scrollTop ? native : null;
+    return rests && scroll.left === viewport.scrollLeft && scroll.top === viewport.scrollTop ? share : null;
   }
 
   function holdUnderPointer(anchor: WheelAnchor): boolean {
-    const { native, pointer, viewport, canvas } = anchor;
-    const box = canvas.getBoundingClientRect();
-    if (!canvas.isConnected || box.width === 0) return false;
+    const { share, pointer, viewport, frame } = anchor;
+    const box = frame.getBoundingClientRect();
+    if (!frame.isConnected || box.width === 0) return false;
     const current = { left: viewport.scrollLeft, top: viewport.scrollTop };
     const renderedAnchorClient = {
-      x: box.left + (native.x * box.width) / nativeSize.value.width,
-      y: box.top + (native.y * box.height) / nativeSize.value.height,
+      x: box.left + share.x * box.width,
+      y: box.top + share.y * box.height,
     };
     scrollAll(anchoredScrollPosition({ current, pointerClient: pointer, renderedAnchorClient }));
     heldAnchor = { ...anchor, scroll: { left: viewport.scrollLeft, top: viewport.scrollTop } };

@@ -1,0 +1,104 @@
+import { mkdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { startApp } from '../tests/support/app';
+
+const MOVE_MS = 1000 / 60;
+
+/** The real window with a 24-megapixel photo on its retouch page. */
+export async function openWindow() {
+  const app = await startApp({ signedIn: true });
+
+  async function evaluate<T>(expression: string) {
+    const { result, exceptionDetails } = await app.cdp<{
+      result: { value: T };
+      exceptionDetails?: { text: string };
+    }>('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: true });
+    if (exceptionDetails) throw new Error(exceptionDetails.text);
+    return result.value;
+  }
+
+  /** Waits for the element and answers its place. */
+  const find = (selector: string) =>
+    evaluate<{ x: number; y: number; width: number; height: number }>(`(async () => {
+      for (;;) {
+        const element = document.querySelector(${JSON.stringify(selector)});
+        if (element) {
+          const { x, y, width, height } = element.getBoundingClientRect();
+          if (width > 0) return { x, y, width, height };
+        }
+        await new Promise(requestAnimationFrame);
+      }
+    })()`);
+
+  const photo = join(app.dataDir, 'photos', 'a.jpg');
+  await mkdir(join(app.dataDir, 'photos'));
+  await photograph(6000, 4000).jpeg({ quality: 92 }).toFile(photo);
+  app.desktop.openFiles = () => [photo];
+  await evaluate(`(async () => {
+    for (;;) {
+      const button = [...document.querySelectorAll('button')].find((b) => b.textContent.includes('打开照片'));
+      if (button) return button.click();
+      await new Promise(requestAnimationFrame);
+    }
+  })()`);
+
+  /** Of the tone section, which is opened for it. */
+  async function findSlider(label: string) {
+    await evaluate(`(async () => {
+      for (;;) {
+        const heads = [...document.querySelectorAll('[aria-expanded]')];
+        const tone = heads.find((button) => button.textContent.trim() === '影调');
+        if (tone?.ariaExpanded === 'false') tone.click();
+        if (tone?.ariaExpanded === 'true') return;
+        await new Promise(requestAnimationFrame);
+      }
+    })()`);
+    return find(`[role=slider][aria-label^="${label}"]:not([aria-disabled=true])`);
+  }
+
+  return {
+    evaluate,
+    find,
+    findSlider,
+    mouse: (type: string, x: number, y: number, more?: object) =>
+      app.cdp('Input.dispatchMouseEvent', {
+        type,
+        x,
+        y,
+        button: 'left',
+        buttons: type === 'mousePressed' || type === 'mouseMoved' ? 1 : 0,
+        clickCount: 1,
+        ...more,
+      }),
+    async close() {
+      await app.quit();
+      await rm(app.dataDir, { recursive: true, force: true });
+    },
+  };
+}
+
+/** As often as a hand's movement reaches the page. */
+export async function atPointerPace(times: number, act: (time: number) => Promise<unknown>) {
+  const start = performance.now();
+  for (let time = 0; time < times; time++) {
+    const wait = start + time * MOVE_MS - performance.now();
+    if (wait > 0) await new Promise((resolve) => setTimeout(resolve, wait));
+    await act(time);
+  }
+}
+
+/** A picture with the detail of a photograph, so that encoders and decoders work as hard as on one. */
+export function photograph(width: number, height: number) {
+  return sharp({
+    create: {
+      width: width / 8,
+      height: height / 8,
+      channels: 3,
+      background: '#000',
+      noise: { type: 'gaussian', mean: 128, sigma: 40 },
+    },
+  })
+    .blur(1.5)
+    .resize(width, height, { kernel: 'cubic' });
+}

@@ -1,0 +1,66 @@
+/** Writes the notices of everything that ships with the application, as it is installed here. Uses Node alone. */
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { root } from './setup.mjs';
+
+const LICENSE_FILE = /^(licen[cs]e|copying|notice|thirdparty|third-party)/i;
+
+/** What the image engine is linked with. Debian keeps the full texts under the package's name. */
+const NATIVE = [
+  ['LibRaw', 'LGPL-2.1 or CDDL-1.0', 'https://www.libraw.org', 'libraw20'],
+  ['Lensfun', 'LGPL-3.0', 'https://lensfun.github.io', 'liblensfun1'],
+  ['Lensfun lens database', 'CC-BY-SA-3.0', 'https://lensfun.github.io', 'liblensfun-data-v1'],
+  ['libheif', 'LGPL-3.0', 'https://github.com/strukturag/libheif', 'libheif1'],
+  ['libde265', 'LGPL-3.0', 'https://github.com/strukturag/libde265', 'libde265-0'],
+  ['Little CMS', 'MIT', 'https://www.littlecms.com', 'liblcms2-2'],
+];
+
+function nativeComponents() {
+  return NATIVE.map(([name, license, home, debian]) => {
+    const file = `/usr/share/doc/${debian}/copyright`;
+    return { title: `${name} (${license})`, home, text: existsSync(file) ? readFileSync(file, 'utf8') : '' };
+  });
+}
+
+function npmPackages() {
+  const { packages } = JSON.parse(readFileSync(join(root, 'package-lock.json'), 'utf8'));
+  return Object.entries(packages)
+    .filter(([path, { dev }]) => path && !dev && existsSync(join(root, path)))
+    .map(([path, { version, license }]) => {
+      const folder = join(root, path);
+      const { homepage, repository } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'));
+      const files = readdirSync(folder).filter((name) => LICENSE_FILE.test(name));
+      return {
+        title: `${path.split('node_modules/').at(-1)} ${version} (${license ?? 'see below'})`,
+        home: homepage ?? repository?.url ?? repository ?? '',
+        text: files.map((name) => readFileSync(join(folder, name), 'utf8')).join('\n'),
+      };
+    });
+}
+
+/** Components with the same text share it. */
+function sections(components) {
+  const byText = new Map();
+  for (const component of components) {
+    const text = component.text.trim();
+    byText.set(text, [...(byText.get(text) ?? []), component]);
+  }
+  return [...byText].map(([text, members]) => {
+    const list = members.map(({ title, home }) => `- ${title}${home && `: ${home}`}`).join('\n');
+    return `${list}\n${text && `\n\`\`\`\n${text}\n\`\`\`\n`}`;
+  });
+}
+
+writeFileSync(
+  join(root, 'resources/THIRD-PARTY-NOTICES.md'),
+  `# 第三方组件声明
+
+Orvane Tavio 随附以下开源组件，其版权归各自作者所有。
+
+## 图像引擎
+
+${sections(nativeComponents()).join('\n')}
+## 程序组件
+
+${sections(npmPackages()).join('\n')}`,
+);

@@ -1,0 +1,15 @@
+import { displayedFrame, pictureToFrame, type Size } from '#shared/displayed-frame';
+import type { EditGeometry } from '#shared/editor-types';
+
+export interface FrameView {
+  /** The decoded preview before turn and crop; a drag frame is smaller and still fills the same place. */
+  picture: Size;
+  /** The crop only when it is to be cut. */
+  geometry: EditGeometry;
+}
+
+/** Puts an image of the whole picture, whatever its size, where the frame on screen shows it. */
+export function placeOnFrame({ picture, geometry }: FrameView, image: Size, shown: Size): string {
+  const { a, b, c, d, e, f } = pictureToFrame(displayedFrame(picture, geometry), image, shown);
+  return `matrix(${[a, b, c, d, e, f].join()})`;
+}

@@ -1,0 +1,52 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { expect, test } from 'vitest';
+import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+
+interface StoredProject {
+  name: string;
+  photoCount: number;
+  photos: { id: string }[];
+}
+
+const storedProjects = ({ page }: LaunchedApp) =>
+  page.evaluate(
+    () => JSON.parse(localStorage.getItem('pellux-studio.projects.v1') ?? '[]') as StoredProject[],
+  );
+
+const thumbnailWidth = ({ page }: LaunchedApp, photoId: string) =>
+  page.evaluate(async (id) => {
+    const image = new Image();
+    image.src = `pellux-thumb://thumb/${id}/t.jpg?pri=${Date.now()}&edge=480`;
+    await image.decode().catch(() => {});
+    return image.naturalWidth;
+  }, photoId);
+
+test('a dropped folder becomes a project, and a restart finds it with its thumbnails', async () => {
+  let app = await launchApp({ signedIn: true });
+  const { dataDir } = app;
+  const folder = join(dataDir, '婚礼 "一"');
+  await mkdir(folder);
+  for (const name of ['IMG_10.jpg', 'IMG_9.jpg']) {
+    await sharp({ create: { width: 900, height: 600, channels: 3, background: '#a05030' } })
+      .jpeg()
+      .toFile(join(folder, name));
+  }
+  await app.page.getByRole('button', { name: '打开照片' }).waitFor();
+  await app.dropFiles([folder], { x: 640, y: 700 });
+  await app.page.locator('canvas').first().waitFor();
+  const [project] = await storedProjects(app);
+  expect(project).toMatchObject({ name: '婚礼 "一"', photoCount: 2 });
+  expect(await thumbnailWidth(app, project.photos[0].id)).toBe(480);
+  await app.quit();
+
+  app = await launchApp({ dataDir });
+  const { id } = project.photos[0];
+  await app.page.getByText('婚礼 "一"').first().click();
+  await app.page.locator('canvas').first().waitFor();
+  expect(await thumbnailWidth(app, id)).toBe(480);
+  expect((await storedProjects(app))[0].photos.map((photo) => photo.id)).toContain(id);
+  await app.quit();
+  await removeDataDir(dataDir);
+});
