@@ -1,6 +1,6 @@
 import type { DecodedPreview, RawSourceMeta } from '#shared/decode-types';
 import type { RawDenoiseMode, RawWbMode } from '#shared/editor-types';
-import type { ColorGradeOptions } from '#shared/color-grade-types';
+import type { ColorGradeOptions, FramePlacement } from '#shared/color-grade-types';
 import type { MattePlane } from '#shared/matte-types';
 import type { ProcessParams } from '#shared/process-params';
 
@@ -63,8 +63,23 @@ export function distortLens(
   options?: FrameWorkOptions & Pick<ColorGradeOptions, 'placement'>,
 ): Promise<Float32Array>;
 
-/** 8- or 16-bit samples as floats from 0 to 1. They are read in place. */
-export function floatsFromSamples(samples: Uint8Array | Uint16Array): Promise<Float32Array>;
+/**
+ * The part of a picture that the placement shows, as floats from 0 to 1; without one, the whole picture. The
+ * samples, three a pixel, are read in place.
+ */
+export function framePicture(
+  samples: Uint8Array | Uint16Array | Float32Array,
+  width: number,
+  height: number,
+  placement?: FramePlacement,
+  into?: Float32Array,
+): Promise<Float32Array>;
+
+/** Fills `rgba` with the same bytes that `quantizeSrgbF32ToRgba8` makes. */
+export function quantizeRgba<Rgba extends Uint8ClampedArray>(rgb: Float32Array, rgba: Rgba): Promise<Rgba>;
+
+/** Of any content. Filling it costs a large picture far less than filling a plain new array. */
+export function newFrame(length: number): Float32Array<ArrayBuffer>;
 
 /** The main picture of a HEIF file as an uncompressed TIFF, upright and with its colour profile. */
 export function readHeif(path: string): Promise<Buffer>;

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "color_grade.h"
+#include "framing.h"
 #include "jobs.h"
 #include "lens_database.h"
 #include "lens_distortion.h"
@@ -100,30 +101,51 @@ Napi::Value distortLens(const Napi::CallbackInfo& info) {
   });
 }
 
-/** (8- or 16-bit samples) → the promise of them as floats from 0 to 1. */
-Napi::Value floatsFromSamples(const Napi::CallbackInfo& info) {
+/** (samples, width, height, placement, into?) → the promise of the picture's frame. */
+Napi::Value framePicture(const Napi::CallbackInfo& info) {
+  const Napi::Env env = info.Env();
+  const int width = info[1].ToNumber(), height = info[2].ToNumber();
   const auto samples = info[0].As<Napi::TypedArray>();
-  const bool deep = samples.TypedArrayType() == napi_uint16_array;
-  const size_t length = samples.ElementLength();
-  Napi::Float32Array floats = newPixels(info.Env(), length);
-  const auto* const from = static_cast<const uint8_t*>(samples.ArrayBuffer().Data()) + samples.ByteOffset();
-  float* const to = floats.Data();
+  if (width < 1 || height < 1 || samples.ElementLength() != size_t(3) * width * height) {
+    throw Napi::TypeError::New(env, "A picture has three samples for each pixel");
+  }
+  const Placement placement = readPlacement(info[3], width, height);
+  const int frameWidth = int(placement.frameWidth), frameHeight = int(placement.frameHeight);
+  const Napi::Float32Array framed = info[4].IsUndefined() ? newPixels(env, size_t(3) * frameWidth * frameHeight)
+                                                          : readPixels(info[4], frameWidth, frameHeight);
+  if (framed.ArrayBuffer() == samples.ArrayBuffer()) throw Napi::TypeError::New(env, "A picture can't be its frame");
 
-  constexpr size_t blockLength = 1 << 18;
-  const auto convert = [=](int block) {
-    const size_t start = block * blockLength, end = std::min(length, start + blockLength);
-    if (deep) {
-      const auto* const values = reinterpret_cast<const uint16_t*>(from);
-      for (size_t i = start; i < end; i++) to[i] = values[i] / 65535.f;
-    } else {
-      for (size_t i = start; i < end; i++) to[i] = from[i] / 255.f;
-    }
+  const void* const from = static_cast<const uint8_t*>(samples.ArrayBuffer().Data()) + samples.ByteOffset();
+  const auto pass = [&](auto* typed) {
+    return framingPass(Picture<std::remove_cv_t<std::remove_pointer_t<decltype(typed)>>>{typed, width, height},
+                       framed.As<Napi::Float32Array>().Data(), placement);
   };
-  Jobs::Request request{{{int(length / blockLength) + 1, convert}},
+  const auto type = samples.TypedArrayType();
+  Jobs::Request request{{type == napi_float32_array  ? pass(static_cast<const float*>(from))
+                         : type == napi_uint16_array ? pass(static_cast<const uint16_t*>(from))
+                                                     : pass(static_cast<const uint8_t*>(from))},
                         [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
-  request.held.push_back(Napi::Persistent<Napi::Object>(floats));
-  request.held.push_back(Napi::Persistent(info[0].As<Napi::Object>()));
+  request.held.push_back(Napi::Persistent<Napi::Object>(framed));
+  request.held.push_back(Napi::Persistent<Napi::Object>(samples));
+  return env.GetInstanceData<Jobs>()->start(env, std::move(request));
+}
+
+/** (rgb, rgba) → the promise of the latter, filled. */
+Napi::Value quantizeRgba(const Napi::CallbackInfo& info) {
+  const auto rgb = info[0].As<Napi::Float32Array>();
+  auto rgba = info[1].As<Napi::Uint8Array>();
+  const size_t pixels = rgb.ElementLength() / 3;
+  if (rgba.ElementLength() != 4 * pixels) throw Napi::TypeError::New(info.Env(), "A pixel has four bytes");
+  Jobs::Request request{{quantizingPass(rgb.Data(), rgba.Data(), pixels)},
+                        [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+  request.held.push_back(Napi::Persistent<Napi::Object>(rgba));
+  request.held.push_back(Napi::Persistent<Napi::Object>(rgb));
   return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
+}
+
+/** (length) → as many floats of any content. */
+Napi::Value newFrame(const Napi::CallbackInfo& info) {
+  return newPixels(info.Env(), size_t(info[0].ToNumber().Int64Value()));
 }
 
 Napi::Object init(Napi::Env env, Napi::Object exports) {
@@ -137,7 +159,9 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("lensfunDetail", lensfunDetail);
   add("processColorGradeBundle", processColorGradeBundle);
   add("distortLens", distortLens);
-  add("floatsFromSamples", floatsFromSamples);
+  add("framePicture", framePicture);
+  add("quantizeRgba", quantizeRgba);
+  add("newFrame", newFrame);
   add("readHeif", readHeif);
   add("heifSize", heifSize);
   add("readRawPreview", readRawPreview);

@@ -12,12 +12,6 @@ namespace {
 /** How far the corners move at the slider's ends, as a share of their way from the centre. */
 constexpr double span = 0.12;
 
-AffineMap invert(const AffineMap& m) {
-  const double area = m.a * m.d - m.b * m.c;
-  return {m.d / area,  -m.b / area, -m.c / area, m.a / area, (m.c * m.f - m.d * m.e) / area,
-          (m.b * m.e - m.a * m.f) / area};
-}
-
 /** Beyond its edge the picture is mirrored: nothing there would look like a hole. */
 int mirrored(int place, int size) {
   if (place < 0) place = -1 - place;

@@ -7,6 +7,12 @@ struct AffineMap {
   double a = 1, b = 0, c = 0, d = 1, e = 0, f = 0;
 };
 
+inline AffineMap invert(const AffineMap& m) {
+  const double area = m.a * m.d - m.b * m.c;
+  return {m.d / area,  -m.b / area, -m.c / area, m.a / area, (m.c * m.f - m.d * m.e) / area,
+          (m.b * m.e - m.a * m.f) / area};
+}
+
 /**
  * Where a buffer lies in the frame on show, for all that depends on a pixel's place or on the frame's scale.
  * Pixel (i, j) covers i to i + 1 by j to j + 1.

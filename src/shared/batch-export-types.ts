@@ -108,3 +108,17 @@ export interface BatchGeomPreflightSummary {
   missingFaceCount: number;
   missingPoseCount: number;
 }
+
+export function summarizeBatchGeomIssues(issues: BatchGeomIssue[]): BatchGeomPreflightSummary {
+  const count = (code: BatchGeomIssue['code']) => issues.filter((issue) => issue.code === code).length;
+  const missingFaceCount = count('MISSING_FACE_GEOM');
+  const missingPoseCount = count('MISSING_BODY_POSE');
+  const messages: string[] = [];
+  if (missingFaceCount > 0) {
+    messages.push(`${missingFaceCount} 张缺少人脸关键点，美型不会生效（请先打开并进入人像美型页完成检测）`);
+  }
+  if (missingPoseCount > 0) {
+    messages.push(`${missingPoseCount} 张缺少人体姿态，瘦身不会生效（请先打开并进入瘦身页完成检测）`);
+  }
+  return { issues, messages, missingFaceCount, missingPoseCount };
+}

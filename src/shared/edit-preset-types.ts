@@ -15,3 +15,5 @@ export interface EditPreset {
 }
 
 export type NewEditPreset = Omit<EditPreset, 'id'>;
+
+export const presetName = (typed: string) => typed.trim() || '未命名预设';

@@ -105,19 +105,27 @@ export function parseExportWatermark(stored: unknown): ExportWatermark {
   };
 }
 
+/** A logo never gets smaller or larger than this, whatever was asked for. */
+const MIN_SCALE = 0.02;
+const MAX_SCALE = 0.7;
+/** Of the picture's height, for tall logos. */
+const MAX_HEIGHT = 0.45;
+
 /** The logo's place on a finished picture, in whole pixels of it. */
 export function watermarkRect(
   picture: Size,
   logo: Size,
   watermark: Pick<ExportWatermark, 'scale' | 'position' | 'margin' | 'offsetX' | 'offsetY'>,
 ): Rect {
-  const width = Math.max(1, Math.round(watermark.scale * Math.min(picture.width, picture.height)));
-  const height = Math.max(1, Math.round((width * logo.height) / logo.width));
+  const wanted = clamp(watermark.scale, MIN_SCALE, MAX_SCALE) * Math.min(picture.width, picture.height);
+  const share = Math.min(wanted / logo.width, (MAX_HEIGHT * picture.height) / logo.height);
+  const width = Math.max(1, Math.round(share * logo.width));
+  const height = Math.max(1, Math.round(share * logo.height));
   const preset = watermarkPresetOffsets(watermark.position, watermark.margin);
-  const share = (offset: number | null, fallback: number) => clamp(offset ?? fallback, 0, 1);
+  const placed = (offset: number | null, fallback: number) => clamp(offset ?? fallback, 0, 1);
   return {
-    x: Math.round(share(watermark.offsetX, preset.offsetX) * (picture.width - width)),
-    y: Math.round(share(watermark.offsetY, preset.offsetY) * (picture.height - height)),
+    x: Math.round(placed(watermark.offsetX, preset.offsetX) * (picture.width - width)),
+    y: Math.round(placed(watermark.offsetY, preset.offsetY) * (picture.height - height)),
     width,
     height,
   };

@@ -10,7 +10,7 @@ export interface FullResFrame {
   width: number;
   height: number;
   /** R, G, B, A. */
-  pixels: Uint8ClampedArray;
+  pixels: Uint8ClampedArray<ArrayBuffer>;
   /** One text for each effect that was asked for and could not be applied. */
   warnings?: string[];
 }

@@ -12,3 +12,15 @@ export const PROCESSING_FAILURE_LABELS = {
 } as const;
 
 export type ProcessingFailureReason = keyof typeof PROCESSING_FAILURE_LABELS;
+
+/** The code itself when it is not in the table. */
+export const processingFailureMessage = (code: string): string =>
+  Object.hasOwn(PROCESSING_FAILURE_LABELS, code)
+    ? PROCESSING_FAILURE_LABELS[code as ProcessingFailureReason]
+    : code;
+
+/** Errors of single photos may begin with a code and a colon. */
+export function processingFailureReason(error: string): ProcessingFailureReason | null {
+  const code = error.split(':', 1)[0]!;
+  return Object.hasOwn(PROCESSING_FAILURE_LABELS, code) ? (code as ProcessingFailureReason) : null;
+}

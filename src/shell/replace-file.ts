@@ -2,15 +2,25 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, open, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
+interface FileOptions {
+  mode?: number;
+}
+
 /** Whenever the machine stops, the file holds either the old content or the new one. */
-export async function replaceFile(
-  file: string,
+export async function replaceFile(file: string, content: string | Uint8Array, options?: FileOptions) {
+  await throughTemporaryFile(dirname(file), content, (temporary) => rename(temporary, file), options);
+}
+
+/** Writes the content to the disk, in the folder but under no name of its own, and has it put in its place. */
+export async function throughTemporaryFile<Result>(
+  folder: string,
   content: string | Uint8Array,
-  { mode }: { mode?: number } = {},
-) {
-  await mkdir(dirname(file), { recursive: true });
+  place: (temporary: string) => Promise<Result>,
+  { mode }: FileOptions = {},
+): Promise<Result> {
+  await mkdir(folder, { recursive: true });
   // Not after the file's own name, which may be as long as a name can be.
-  const temporary = join(dirname(file), `${randomUUID()}.tmp`);
+  const temporary = join(folder, `${TEMPORARY_PREFIX}${randomUUID()}.tmp`);
   try {
     const handle = await open(temporary, 'wx', mode);
     try {
@@ -19,9 +29,10 @@ export async function replaceFile(
     } finally {
       await handle.close();
     }
-    await rename(temporary, file);
-  } catch (error) {
+    return await place(temporary);
+  } finally {
     await rm(temporary, { force: true });
-    throw error;
   }
 }
+
+export const TEMPORARY_PREFIX = '.pellux-';

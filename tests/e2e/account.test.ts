@@ -19,7 +19,7 @@ test('a new user signs in with the code, meets the user centre, and signs out ag
   await page.getByRole('dialog', { name: '请阅读并同意以下条款' }).waitFor();
   await page.keyboard.press('Enter');
   await expect.poll(() => texts).toHaveLength(1);
-  await page.getByRole('button', { name: /^5\ds$/ }).waitFor();
+  await page.getByRole('button', { name: /^\d+s$/ }).waitFor();
   const code = texts[0]!.match(/\d{6}/)![0];
   await page.keyboard.type(code);
   await page.keyboard.press('Enter');
@@ -34,13 +34,16 @@ test('a new user signs in with the code, meets the user centre, and signs out ag
   const centre = page.getByRole('dialog', { name: '个人中心' });
   await centre.getByText(/^139\*{4}9000 · ID \d+$/).waitFor();
   await centre.getByRole('tab', { name: '设置' }).click();
-  await centre.getByRole('button', { name: '退出登录' }).click();
+  await centre.getByRole('button', { name: '人工客服' }).click();
+  const support = page.getByRole('dialog', { name: '企业微信人工客服' });
+  await support.waitFor();
   await page.keyboard.press('Escape');
+  await support.waitFor({ state: 'detached' });
   expect(await centre.isVisible(), 'Escape takes back one thing').toBe(true);
   await centre.getByRole('button', { name: '退出登录' }).click();
   await page.getByRole('button', { name: '确认退出' }).click();
   await page.getByRole('heading', { name: '验证码登录' }).waitFor();
-  await page.getByRole('button', { name: /^[45]\ds$/ }).waitFor();
+  await page.getByRole('button', { name: /^\d+s$/ }).waitFor();
   expect(await page.evaluate(() => localStorage.getItem('orvane.auth.v1'))).toBeNull();
   await app.quit();
   const log = await readFile(join(app.dataDir, 'logs/main.log'), 'utf8');
@@ -49,7 +52,7 @@ test('a new user signs in with the code, meets the user centre, and signs out ag
   await removeDataDir(app.dataDir);
 });
 
-test('a broken service is told, an update is offered as often as asked for, another device ends the session', async () => {
+test('a broken service is told, an update is offered as often as asked for, a refused session ends', async () => {
   const service = await startTestService();
   const app = await launchApp({ env: service.env });
   const { page } = app;

@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url';
 import type { DecodedPreview, RawSourceMeta } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
 import { resolvePackagedMainSibling, unpackedPath } from '../packaged-out-path';
-import { decodeFullResSource, decodeInAnySize, decodePreviewSource } from './decode-preview';
+import { decodePreviewSource } from './decode-preview';
 import { createFrameExchange } from './frame-exchange';
 
 export interface DecodeRequest {
@@ -255,10 +255,3 @@ const isBuilt = existsSync(program);
 export const decodePreviewSourceIsolated = isBuilt ? host.decode : decodePreviewSource;
 export const cancelDecodeInFlight = host.cancel;
 export const warmUpDecodeChild = () => isBuilt && host.warmUp();
-
-/** A child of its own, which no switch to another photo ends. */
-const fullResHost = createDecodeHost(startWorker, decodeInAnySize);
-
-/** As `decodeFullResSource`, for files that nobody has opened yet and that may bring a decoder down. */
-export const decodeFullResSourceIsolated: typeof decodeFullResSource = (sourcePath, options) =>
-  isBuilt ? fullResHost.decode(sourcePath, Infinity, options) : decodeFullResSource(sourcePath, options);

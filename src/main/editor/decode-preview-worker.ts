@@ -1,5 +1,5 @@
 import type { WorkerReply, WorkerRequest } from './decode-preview-process-host';
-import { decodeInAnySize } from './decode-preview';
+import { decodePreviewSource } from './decode-preview';
 import { writeFrame } from './frame-exchange';
 
 /** Where the main process has opened the shared frames. */
@@ -12,7 +12,7 @@ process.on('disconnect', () => process.exit());
 async function answer({ id, slot, sourcePath, longEdge, options }: WorkerRequest) {
   let reply: WorkerReply;
   try {
-    const { width, height, rgb, raw } = await decodeInAnySize(sourcePath, longEdge, options);
+    const { width, height, rgb, raw } = await decodePreviewSource(sourcePath, longEdge, options);
     await writeFrame(FRAMES_FD, slot, new Uint8Array(rgb.buffer, rgb.byteOffset, rgb.byteLength));
     reply = { id, ok: true, width, height, raw };
   } catch (error) {

@@ -7,9 +7,18 @@ import {
 } from '#shared/editor-types';
 import { isRawFile } from '#shared/photo-files';
 import type { PixelRect } from '#shared/preview-inspect-tiles';
-import { readRawPreview } from '#pellux-native';
+import { framePicture, readRawPreview } from '#pellux-native';
 import { decodeRawSource } from './decode-raw';
-import { openJpeg, openPhoto, photoFormatOf, readPixels, sizeOfPhoto, type Pixels } from './photo-codec';
+import {
+  openJpeg,
+  openPhoto,
+  photoFormatOf,
+  readPixels,
+  readSamples,
+  sizeOfPhoto,
+  type Pixels,
+  type Samples,
+} from './photo-codec';
 import { readRawEmbeddedPreview } from './raw-embedded-preview';
 
 /** The cap when a caller names none. */
@@ -23,21 +32,15 @@ export function decodePreviewSource(
   options: RawDecodeOptions = {},
 ): Promise<DecodedPreview> {
   const cap = Math.min(HARD_MAX_PREVIEW_LONG_EDGE, Math.max(MIN_PREVIEW_LONG_EDGE, Math.round(longEdge)));
-  return explained(decode(sourcePath, cap, options));
+  return decode(sourcePath, cap, options);
 }
 
 export function decodeFullResSource(
   sourcePath: string,
   options: RawDecodeOptions = {},
 ): Promise<DecodedPreview> {
-  return explained(decode(sourcePath, Infinity, options));
+  return decode(sourcePath, Infinity, options);
 }
-
-/** In full resolution for an endless long edge. */
-export const decodeInAnySize: typeof decodePreviewSource = (sourcePath, longEdge, options) =>
-  longEdge === Infinity
-    ? decodeFullResSource(sourcePath, options)
-    : decodePreviewSource(sourcePath, longEdge, options);
 
 /** The libraries' own words mean little to a photographer. Those of the system are understood elsewhere. */
 async function explained<T>(work: Promise<T>): Promise<T> {
@@ -50,13 +53,30 @@ async function explained<T>(work: Promise<T>): Promise<T> {
   }
 }
 
+/** A decode before its samples have become floats, which take up to four times the room. */
+export type DecodedSamples = Samples & Pick<DecodedPreview, 'raw'>;
+
 async function decode(
   sourcePath: string,
   longEdge: number,
   options: RawDecodeOptions,
 ): Promise<DecodedPreview> {
+  const { samples, ...decoded } = await decodeSamples(sourcePath, longEdge, options);
+  const { width, height } = decoded;
+  const rgb = samples instanceof Float32Array ? samples : await framePicture(samples, width, height);
+  return { ...decoded, rgb };
+}
+
+export const decodeSamples = (sourcePath: string, longEdge: number, options: RawDecodeOptions) =>
+  explained(readSource(sourcePath, longEdge, options));
+
+async function readSource(
+  sourcePath: string,
+  longEdge: number,
+  options: RawDecodeOptions,
+): Promise<DecodedSamples> {
   if (!(await isCameraFile(sourcePath))) {
-    return { ...(await readPixels(await openPhoto(sourcePath), { longEdge })), raw: null };
+    return { ...(await readSamples(await openPhoto(sourcePath), { longEdge })), raw: null };
   }
   const choices = { ...RAW_DECODE_DEFAULTS, ...options };
   if (choices.rawSource === 'embedded') {
@@ -73,8 +93,12 @@ async function isCameraFile(sourcePath: string): Promise<boolean> {
   return format === null || format === 'tiff';
 }
 
-const develop = (sourcePath: string, longEdge: number, choices: Required<RawDecodeOptions>) =>
-  decodeRawSource(
+async function develop(
+  sourcePath: string,
+  longEdge: number,
+  choices: Required<RawDecodeOptions>,
+): Promise<DecodedSamples> {
+  const { rgb, ...decoded } = await decodeRawSource(
     sourcePath,
     longEdge,
     choices.rawWbMode,
@@ -83,25 +107,27 @@ const develop = (sourcePath: string, longEdge: number, choices: Required<RawDeco
     choices.wbTemperature,
     choices.wbTint,
   );
+  return { ...decoded, samples: rgb };
+}
 
 /** Of the sensor's long edge, for the camera's JPEG to stand for the photo. */
 const MIN_EMBEDDED_SHARE = 0.5;
 
 /** Null without a sound JPEG that is large enough: whatever size is asked for, so preview and export agree. */
-async function decodeEmbedded(sourcePath: string, longEdge: number): Promise<DecodedPreview | null> {
+async function decodeEmbedded(sourcePath: string, longEdge: number): Promise<DecodedSamples | null> {
   const embedded = await readRawEmbeddedPreview(sourcePath);
   if (!embedded) return null;
   const { facts } = embedded;
   if (embedded.longEdge < MIN_EMBEDDED_SHARE * Math.max(facts.rawWidth, facts.rawHeight)) return null;
   try {
-    const pixels = await readPixels(openJpeg(embedded.jpeg), { longEdge });
+    const samples = await readSamples(openJpeg(embedded.jpeg), { longEdge });
     const raw = {
       ...facts,
       wbMode: 'as_shot',
       decodeSource: 'embedded',
       colorPath: 'embedded_jpeg',
     } as const;
-    return { ...pixels, raw };
+    return { ...samples, raw };
   } catch (error) {
     console.warn(`[editor] developing ${sourcePath}: its JPEG is damaged:`, error);
     return null;

@@ -8,6 +8,7 @@ const writeBytes = promisify(write);
 
 /** Above the largest photo; what a slot doesn't use takes no space. */
 const SLOT_BYTES = 2 ** 34;
+const MAX_TRANSFER = 2 ** 30;
 /** For a few of the largest photos. */
 const ROOMY = 2 ** 31;
 
@@ -44,15 +45,17 @@ export function createFrameExchange() {
       taken.delete(slot);
       if (taken.size === 0) ftruncateSync(fd);
     },
-    read: (slot: number, length: number) => readFrame(fd, slot, length),
+    /** With `into`, the answer lies at its beginning: a frame of a large picture is dear in fresh memory. */
+    read: (slot: number, length: number, into?: Uint8Array) => readFrame(fd, slot, length, into),
     close: () => closeSync(fd),
   };
 }
 
-async function readFrame(fd: number, slot: number, length: number): Promise<Buffer> {
-  const frame = Buffer.allocUnsafeSlow(length);
+async function readFrame(fd: number, slot: number, length: number, into?: Uint8Array): Promise<Uint8Array> {
+  const frame = into?.subarray(0, length) ?? Buffer.allocUnsafeSlow(length);
   for (let at = 0; at < length;) {
-    const { bytesRead } = await readBytes(fd, frame, at, length - at, slot * SLOT_BYTES + at);
+    const size = Math.min(MAX_TRANSFER, length - at);
+    const { bytesRead } = await readBytes(fd, frame, at, size, slot * SLOT_BYTES + at);
     if (bytesRead === 0) throw new Error('The frame is incomplete');
     at += bytesRead;
   }
@@ -61,6 +64,7 @@ async function readFrame(fd: number, slot: number, length: number): Promise<Buff
 
 export async function writeFrame(fd: number, slot: number, frame: Uint8Array): Promise<void> {
   for (let at = 0; at < frame.length;) {
-    at += (await writeBytes(fd, frame, at, frame.length - at, slot * SLOT_BYTES + at)).bytesWritten;
+    const size = Math.min(MAX_TRANSFER, frame.length - at);
+    at += (await writeBytes(fd, frame, at, size, slot * SLOT_BYTES + at)).bytesWritten;
   }
 }

@@ -1,6 +1,8 @@
+import { join } from 'node:path';
 import { aiFailure } from '#shared/ai-runtime';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import type { ShellFolders } from '#shell/port';
+import { editPresetHandlers } from './edit-presets';
 import { photoEditFolder } from './photo-edit-cache';
 import { photoEditHandlers } from './photo-edit-handlers';
 import * as session from './preview-session';
@@ -29,6 +31,7 @@ export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
       return aiFailure('AI_MODEL_MISSING');
     },
     'editor:clearAutoColor': session.clearAutoColor,
+    ...editPresetHandlers(join(folders.data, 'edit-presets')),
     ...photoEditHandlers(photoEditFolder(folders), thumbFolder),
   } satisfies Partial<RequestHandlers>;
 }

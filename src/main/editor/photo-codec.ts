@@ -1,7 +1,7 @@
 import { open } from 'node:fs/promises';
 import sharp, { type Sharp } from 'sharp';
 import type { PixelRect } from '#shared/preview-inspect-tiles';
-import { floatsFromSamples, heifSize, readHeif } from '#pellux-native';
+import { framePicture, heifSize, readHeif } from '#pellux-native';
 
 // The codec library remembers pictures by path, and would answer the old one for a file that has changed.
 sharp.cache(false);
@@ -11,6 +11,13 @@ export interface Pixels {
   height: number;
   /** Interleaved, sRGB-encoded, 0..1. */
   rgb: Float32Array;
+}
+
+/** The same as the codec library reads them: the whole range of the integers means 0 to 1. */
+export interface Samples {
+  width: number;
+  height: number;
+  samples: Uint8Array | Uint16Array | Float32Array;
 }
 
 /** Some cameras end their JPEGs with stray bytes, so warnings alone don't fail a photo; missing data does. */
@@ -57,11 +64,21 @@ async function readHead(path: string): Promise<Buffer> {
   }
 }
 
+interface ReadOptions {
+  longEdge?: number;
+  region?: PixelRect;
+}
+
+export async function readPixels(photo: Sharp, options?: ReadOptions): Promise<Pixels> {
+  const { samples, width, height } = await readSamples(photo, options);
+  return { width, height, rgb: await framePicture(samples, width, height) };
+}
+
 /** Upright, in sRGB, without alpha; the whole picture or a part of it, scaled down to the long edge. */
-export async function readPixels(
+export async function readSamples(
   photo: Sharp,
-  { longEdge = Infinity, region }: { longEdge?: number; region?: PixelRect } = {},
-): Promise<Pixels> {
+  { longEdge = Infinity, region }: ReadOptions = {},
+): Promise<Samples> {
   const { autoOrient: size, hasAlpha, depth } = await photo.metadata();
   const deep = depth !== 'uchar';
   const shrinks = Math.max(size.width, size.height) > longEdge;
@@ -71,7 +88,7 @@ export async function readPixels(
     const { x, y, width, height } = region;
     picture = picture.extract({ left: x, top: y, width, height });
   }
-  const samples = (image: Sharp) =>
+  const toSamples = (image: Sharp) =>
     image
       .toColourspace(deep ? 'rgb16' : 'srgb')
       .removeAlpha()
@@ -83,16 +100,14 @@ export async function readPixels(
   let read;
   if (shrinks && hasAlpha) {
     // Scaled together with its alpha, a picture would lose the colours of what is transparent.
-    const { data, info } = await samples(picture);
+    const { data, info } = await toSamples(picture);
     const { width, height } = info;
-    read = await samples(shrink(sharp(data, { raw: { width, height, channels: 3 } })));
+    read = await toSamples(shrink(sharp(data, { raw: { width, height, channels: 3 } })));
   } else {
-    read = await samples(shrinks ? shrink(picture) : picture);
+    read = await toSamples(shrinks ? shrink(picture) : picture);
   }
 
   const { data, info } = read;
-  const rgb = await floatsFromSamples(
-    deep ? new Uint16Array(data.buffer, data.byteOffset, data.length / 2) : data,
-  );
-  return { width: info.width, height: info.height, rgb };
+  const samples = deep ? new Uint16Array(data.buffer, data.byteOffset, data.length / 2) : data;
+  return { width: info.width, height: info.height, samples };
 }

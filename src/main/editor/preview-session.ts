@@ -3,6 +3,7 @@ import type { ProcessParams } from '#shared/process-params';
 
 /** The photo that the editor shows: opening it, rendering it, and what is known about it. */
 export * from './session/auto-color';
+export * from './session/export-photo';
 export * from './session/inspect-access';
 export * from './session/mattes';
 export * from './session/memory';

@@ -21,8 +21,10 @@ export interface GradedFrame {
   height: number;
   /** R, G, B, A; nobody else holds them. */
   pixels: Uint8ClampedArray<ArrayBuffer>;
-  /** One text for each part of the edit that could not be applied. */
+  /** One text for each part of the edit that failed. */
   warnings: string[];
+  /** The same for those that lacked what they need. On the screen that is often on its way, in a file it is final. */
+  notApplied: string[];
   report: PreviewStageReport;
 }
 
@@ -67,16 +69,19 @@ export async function gradeToRgba(
   const skipped = { skippedColor: Boolean(hit), skippedBeauty: hit?.stage === 'faceFix' };
   const metrics: GradeToRgbaMetrics = { ...NOTHING_DONE, ...skipped, width, height };
   const warnings = [...(hit?.warnings ?? [])];
+  const notApplied = new Set<string>();
 
+  const stageContext = cache ? { ...context, takeSpare: cache.stages.takeSpare } : context;
   const frame: StageFrame = { rgb: hit?.rgb ?? rgb, width, height, owned: false };
   let pixels: GradedFrame['pixels'] | undefined;
   for (const stage of hit ? STAGES.slice(PREVIEW_STAGES.indexOf(hit.stage) + 1) : STAGES) {
     signal?.throwIfAborted();
     if (!stage.isIdle(params)) {
-      const result = await stage.run(frame, params, { ...context, takeSpare: cache?.stages.takeSpare });
+      const result = await stage.run(frame, params, stageContext);
       Object.assign(metrics, result.metrics);
       if (result.warning) warnings.push(result.warning);
       if (result.rgb && result.rgb !== frame.rgb) Object.assign(frame, { rgb: result.rgb, owned: true });
+      else if (stage.notApplied && !result.warning) notApplied.add(stage.notApplied(params));
       pixels = result.pixels;
     }
     if (cache && isCachedStage(stage.name)) {
@@ -91,7 +96,7 @@ export async function gradeToRgba(
     colorCacheHit: skipped.skippedColor,
     portraitCacheHit: skipped.skippedBeauty,
   };
-  return { width, height, pixels: pixels!, warnings, report };
+  return { width, height, pixels: pixels!, warnings, notApplied: [...notApplied], report };
 }
 
 function lastCachedOutput({ stages, keys }: NonNullable<GradeContext['cache']>) {

@@ -57,7 +57,7 @@ export function createStageCache() {
       if (old && own.has(old.rgb) && !isHeld(old.rgb)) replaced.push(old.rgb);
     },
     /** Memory of a frame that nobody needs any more. */
-    takeSpare(length: number): Float32Array | undefined {
+    takeSpare({ length }: Float32Array): Float32Array | undefined {
       const spare = spares.get(length);
       spares.delete(length);
       return spare;

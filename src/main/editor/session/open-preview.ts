@@ -57,8 +57,9 @@ export async function prefetchDecodedPreview(
   return 'decoded';
 }
 
+/** The sliders may have moved while the camera's own picture was shown: the page tells them afterwards. */
 export const setRawDecodeSource = (rawSource: RawDecodeSource, longEdge: number, id?: string) =>
-  decodeAgain({ rawSource }, longEdge, id);
+  decodeAgain({ rawSource, wbTemperature: 0, wbTint: 0 }, longEdge, id);
 export const setRawWbMode = (rawWbMode: RawWbMode, longEdge: number, id?: string) =>
   developAgain({ rawWbMode }, longEdge, id);
 export const setRawWbSliders = (wbTemperature: number, wbTint: number, longEdge: number, id?: string) =>

@@ -1,6 +1,4 @@
-import type { FramePlacement } from '#shared/color-grade-types';
-import { displayedFrame, type Size } from '#shared/displayed-frame';
-import type { EditGeometry } from '#shared/editor-types';
+import type { Size } from '#shared/displayed-frame';
 import { validateRenderPreviewRequest } from '#shared/ipc-validators';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
@@ -17,6 +15,7 @@ import {
 import { paramsForRawWbPreview } from '#shared/raw-wb-kelvin';
 import { colorGradeCacheKey } from '../color-grade-cache';
 import { buildDragProxyFromRgb } from '../drag-proxy';
+import { placementOf } from '../geometry';
 import { identityOf } from '../identity';
 import { quantizeSrgbToRgba8OffMain } from '../quantize-rgba-worker-host';
 import { gradeToRgba, type GradeContext } from '../render-common';
@@ -44,14 +43,19 @@ export async function renderPreview(params: ProcessParams, request?: RenderReque
 
   const matteWarning =
     request?.previewPass === 'drag' ? undefined : await ensureMattes(session, params, request);
-  const { report, warnings, ...frame } = await gradeSession(session, params, { ...request, signal });
+  const { width, height, pixels, report, warnings } = await gradeSession(session, params, {
+    ...request,
+    signal,
+  });
 
   if (request && !isRenderRequestCurrent(request.renderRequestId)) throw new Error('STALE_RENDER_REQUEST');
   if (session !== activeSession()) throw new Error(SESSION_CHANGED);
   session.lastReport = report;
   if (matteWarning) warnings.push(matteWarning);
   return {
-    ...frame,
+    width,
+    height,
+    pixels,
     ...(warnings.length > 0 && { previewWarning: warnings.join('；') }),
     ...(request && {
       renderRequestId: request.renderRequestId,
@@ -137,12 +141,6 @@ function dragProxyOf(session: Session, { rgb, width, height }: RgbFrame): RgbFra
     session.dragProxy = { of: rgb, frame: buildDragProxyFromRgb(rgb, width, height) };
   }
   return session.dragProxy.frame;
-}
-
-function placementOf(picture: Size, geometry: EditGeometry): FramePlacement {
-  const { width, height, fromPicture } = displayedFrame(picture, geometry);
-  const sourceLongEdge = Math.max(picture.width, picture.height);
-  return { frameWidth: width, frameHeight: height, toFrame: fromPicture, sourceLongEdge };
 }
 
 /** Another one when the look's file has changed, or has gone. */

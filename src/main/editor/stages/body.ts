@@ -6,5 +6,6 @@ export const bodyStage: Stage = {
   name: 'body',
   keys: STAGE_PARAM_KEYS.body,
   isIdle: (params) => isBodySlimIdentity(extractBodySlimParams(params)),
+  notApplied: () => '瘦身未生效：缺少人体姿态',
   run: async ({ rgb }) => ({ rgb }),
 };

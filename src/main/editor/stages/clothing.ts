@@ -6,5 +6,6 @@ export const clothingStage: Stage = {
   name: 'clothing',
   keys: STAGE_PARAM_KEYS.clothing,
   isIdle: (params) => isClothingBeautifyIdentity(extractClothingBeautifyParams(params)),
+  notApplied: () => '衣物去皱未生效：遮罩不可用',
   run: async ({ rgb }) => ({ rgb }),
 };

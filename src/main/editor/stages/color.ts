@@ -8,7 +8,7 @@ export const colorStage: Stage = {
   // The engine itself hands back a frame that it has nothing to do on.
   isIdle: () => false,
   async run({ rgb, width, height }, params, context) {
-    const into = context.takeSpare?.(rgb.length);
+    const into = context.takeSpare?.(rgb);
     const {
       rgb: graded,
       warning,

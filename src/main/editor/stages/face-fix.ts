@@ -6,5 +6,6 @@ export const faceFixStage: Stage = {
   keys: STAGE_PARAM_KEYS.faceFix,
   isIdle: ({ deoilStrength = 0, darkCircleStrength = 0, neckSmoothStrength = 0 }) =>
     deoilStrength <= 0 && darkCircleStrength <= 0 && neckSmoothStrength <= 0,
+  notApplied: () => '美颜未生效：遮罩不可用',
   run: async ({ rgb }) => ({ rgb }),
 };

@@ -5,5 +5,6 @@ export const localStage: Stage = {
   name: 'local',
   keys: STAGE_PARAM_KEYS.local,
   isIdle: ({ localAdjustments = [] }) => !localAdjustments.some(({ enabled }) => enabled),
+  notApplied: () => '局部调整未生效：遮罩不可用',
   run: async ({ rgb }) => ({ rgb }),
 };

@@ -1,3 +1,4 @@
+import { quantizeRgba } from '#pellux-native';
 import { lastRgbaQuantizeRanOffMain, quantizeSrgbToRgba8OffMain } from '../quantize-rgba-worker-host';
 import type { Stage } from './stage';
 
@@ -5,12 +6,12 @@ export const presentStage: Stage = {
   name: 'present',
   keys: [],
   isIdle: () => false,
-  async run({ rgb, width, height, owned }) {
+  async run({ rgb, width, height, owned }, _params, { rgba }) {
     const start = performance.now();
-    const pixels = await quantizeSrgbToRgba8OffMain(rgb, width, height, { transferInput: owned });
-    return {
-      pixels,
-      metrics: { rgbaLoopMs: performance.now() - start, rgbaOffMain: lastRgbaQuantizeRanOffMain() },
-    };
+    const pixels = rgba
+      ? await quantizeRgba(rgb, rgba)
+      : await quantizeSrgbToRgba8OffMain(rgb, width, height, { transferInput: owned });
+    const rgbaOffMain = rgba ? true : lastRgbaQuantizeRanOffMain();
+    return { pixels, metrics: { rgbaLoopMs: performance.now() - start, rgbaOffMain } };
   },
 };

@@ -6,5 +6,6 @@ export const reshapeStage: Stage = {
   name: 'reshape',
   keys: STAGE_PARAM_KEYS.reshape,
   isIdle: (params) => !hasAnyFaceReshapeWork(params),
+  notApplied: () => '美型未生效：缺少人脸关键点',
   run: async ({ rgb }) => ({ rgb }),
 };

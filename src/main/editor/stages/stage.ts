@@ -19,8 +19,10 @@ export interface RenderContext extends ColorGradeOptions {
   clothingMatte?: ClothingMatte | null;
   /** Ends a render that nobody waits for any more. */
   signal?: AbortSignal;
-  /** A frame of this many values that nobody needs any more: it spares a drag the fresh memory. */
-  takeSpare?(length: number): Float32Array | undefined;
+  /** Memory as large as the stage's frame, which nobody needs any more: fresh memory is dearer than a grade. */
+  takeSpare?(frame: Float32Array): Float32Array | undefined;
+  /** For the finished pixels of a large picture. Without it they are made apart from the frame's memory. */
+  rgba?: Uint8ClampedArray<ArrayBuffer>;
 }
 
 export interface StageFrame extends RgbFrame {
@@ -47,5 +49,7 @@ export interface Stage {
   keys: readonly string[];
   /** Whether these parameters give it nothing to do. */
   isIdle(params: Partial<ProcessParams>): boolean;
+  /** What the user is told about a file on which it had work and could do none. */
+  notApplied?(params: Partial<ProcessParams>): string;
   run(frame: StageFrame, params: Partial<ProcessParams>, context: RenderContext): Promise<StageResult>;
 }

@@ -6,5 +6,6 @@ export const whitenStage: Stage = {
   keys: STAGE_PARAM_KEYS.whiten,
   isIdle: ({ skinWhitenStrength = 0, skinRosyStrength = 0 }) =>
     skinWhitenStrength <= 0 && skinRosyStrength <= 0,
+  notApplied: () => '美颜未生效：遮罩不可用',
   run: async ({ rgb }) => ({ rgb }),
 };

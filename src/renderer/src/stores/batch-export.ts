@@ -10,5 +10,15 @@ export interface ExportJob {
 export const useBatchExportStore = defineStore('batchExport', () => {
   const jobs = shallowRef<readonly ExportJob[]>([]);
   const runningJobs = computed(() => jobs.value.filter(({ status }) => status === 'running'));
-  return { jobs, runningJobs };
+
+  /** Answers the written file's path, null when the user chose no place for it. */
+  function trackSingleExport(
+    _name: string,
+    _sourcePath: string,
+    work: () => Promise<string | null>,
+  ): Promise<string | null> {
+    return work();
+  }
+
+  return { jobs, runningJobs, trackSingleExport };
 });

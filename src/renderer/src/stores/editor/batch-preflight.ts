@@ -1,12 +1,31 @@
-import type { BatchGeomPreflightSummary } from '#shared/batch-export-types';
-import type { ProcessParams } from '#shared/process-params';
+import {
+  summarizeBatchGeomIssues,
+  type BatchGeomIssue,
+  type BatchGeomPreflightSummary,
+} from '#shared/batch-export-types';
+import { hasAnyFaceReshapeWork, type ProcessParams } from '#shared/process-params';
+import { captureLiveEdit, editedPhoto } from './live-edit';
+import { cachedPhotoEdit } from './photo-edit-cache';
+import { slimsBody } from './portrait-data';
+
+const knownEdit = (photoId: string) =>
+  editedPhoto()?.id === photoId ? captureLiveEdit() : cachedPhotoEdit(photoId);
 
 /** On which photos of a batch face reshape or body slimming would do nothing. */
 export function collectBatchGeomIssuesFor(
-  _photoIds: readonly string[],
-  _paramsFor: (photoId: string) => ProcessParams | null | undefined,
+  photoIds: readonly string[],
+  paramsFor: (photoId: string) => ProcessParams | null | undefined,
 ): BatchGeomPreflightSummary {
-  return { issues: [], messages: [], missingFaceCount: 0, missingPoseCount: 0 };
+  const issues: BatchGeomIssue[] = [];
+  const add = (photoId: string, code: BatchGeomIssue['code']) => issues.push({ photoId, code, reason: code });
+  for (const photoId of photoIds) {
+    const params = paramsFor(photoId);
+    if (!params) continue;
+    const edit = knownEdit(photoId);
+    if (hasAnyFaceReshapeWork(params) && !edit?.faceGeoms?.length) add(photoId, 'MISSING_FACE_GEOM');
+    if (slimsBody(params) && !edit?.bodyPose) add(photoId, 'MISSING_BODY_POSE');
+  }
+  return summarizeBatchGeomIssues(issues);
 }
 
 /** With the same parameters for all. */
@@ -17,9 +36,9 @@ export function collectBatchGeomPreflight(
   return collectBatchGeomIssuesFor(photoIds, () => params);
 }
 
-/** With each photo's own edit. */
+/** With each photo's own edit, as far as it was seen in this run. */
 export function collectBatchGeomPreflightPerPhoto(photoIds: readonly string[]): BatchGeomPreflightSummary {
-  return collectBatchGeomIssuesFor(photoIds, () => null);
+  return collectBatchGeomIssuesFor(photoIds, (photoId) => knownEdit(photoId)?.params);
 }
 
 export function collectBatchGeomWarnings(

@@ -1,7 +1,60 @@
-import type { EditPreset } from '#shared/edit-preset-types';
+import { presetName, type EditPreset } from '#shared/edit-preset-types';
+import { DEFAULT_EDIT_SYNC_CATEGORIES, mergeParamsBySyncCategories } from '#shared/edit-sync';
+import { defaultGeometry } from '#shared/editor-types';
+import { migrateV1PhotoEdit, removeEffectiveAiPop } from '#shared/layered-color-grade';
+import { sameNavigation } from './counters';
+import { liveParams } from './live-edit';
+import { syncParamsFromLayers } from './params';
+import { renderEdit } from './render-schedule';
+import { state } from './state';
+import { commitImmediateUndo } from './undo';
 
-export async function applyEditPreset(_presetId: string) {}
+export async function applyEditPreset(presetId: string) {
+  if (!liveParams()) return;
+  const current = sameNavigation();
+  const preset = await api.editor.readEditPreset(presetId);
+  if (!current()) return;
+  if (!preset) {
+    state.syncStatusMessage = '预设不存在或已删除';
+    return;
+  }
+  const geometry = preset.includeGeometry ? preset.geometry : undefined;
+  // A preset of the geometry alone changes nothing else.
+  const categories =
+    preset.categories.length > 0 || geometry ? preset.categories : DEFAULT_EDIT_SYNC_CATEGORIES;
 
-export async function saveEditPresetFromCurrent(
-  _preset: Pick<EditPreset, 'name' | 'categories' | 'includeGeometry'>,
-) {}
+  commitImmediateUndo({ withGeometry: geometry !== undefined });
+  const params = mergeParamsBySyncCategories(state.params!, preset.params, categories);
+  state.params = params;
+  if (categories.includes('color')) {
+    // What the AI did not bring is by hand: the preset's colour stays whatever moves next.
+    const { aiAesthetic } = state;
+    const byHand = aiAesthetic ? removeEffectiveAiPop(params, aiAesthetic) : params;
+    state.manualDelta = migrateV1PhotoEdit(byHand, false).manualDelta;
+    syncParamsFromLayers();
+  }
+  if (geometry) {
+    state.geometry = { ...defaultGeometry(), ...geometry };
+    state.cropCommitted = Boolean(geometry.crop);
+  }
+  await renderEdit();
+  state.syncStatusMessage = `已应用预设「${preset.name}」`;
+}
+
+export async function saveEditPresetFromCurrent({
+  name,
+  categories,
+  includeGeometry,
+}: Pick<EditPreset, 'name' | 'categories' | 'includeGeometry'>) {
+  const params = liveParams();
+  if (!params) return;
+  const { geometry } = state;
+  await api.editor.saveEditPreset({
+    name,
+    categories: [...categories],
+    params,
+    includeGeometry,
+    ...(includeGeometry && { geometry }),
+  });
+  state.syncStatusMessage = `已保存预设「${presetName(name)}」`;
+}

@@ -1,5 +1,22 @@
-import type { EditSyncCategory } from '#shared/edit-sync';
-import type { EditSyncSnapshot } from '#shared/photo-edit-types';
+import {
+  DEFAULT_EDIT_SYNC_CATEGORIES,
+  syncCategoriesIncludeGeometry,
+  type EditSyncCategory,
+} from '#shared/edit-sync';
+import type { EditSyncSnapshot, PhotoEditSnapshot } from '#shared/photo-edit-types';
+import { useLibraryStore } from '../library';
+import { clearAutoColorBase, rebuildAutoColorBase } from './ai-color';
+import { counters, sameNavigation } from './counters';
+import { loadDefaultParams } from './default-params';
+import { flushCurrentPhotoEdits } from './edit-cache';
+import { captureLiveEdit, editedPhoto, liveParams } from './live-edit';
+import { cachedPhotoEdit, loadPhotoEdit, rememberPhotoEdit } from './photo-edit-cache';
+import { rawChoicesOf } from './raw-choices';
+import { applyRawChoices } from './raw-decode';
+import { renderEdit } from './render-schedule';
+import { state } from './state';
+import { editTransfer, replaysAutoColor } from './transferred-edit';
+import { commitImmediateUndo } from './undo';
 
 export interface TransferOptions {
   categories?: readonly EditSyncCategory[];
@@ -12,37 +29,204 @@ export interface TransferResult {
   skipped: number;
 }
 
+const MARKED_MS = 2800;
+/** Saved edits that are read at the same time. */
+const READS_AT_ONCE = 16;
+
+let clipboard: { edit: EditSyncSnapshot; sourcePhotoId?: string } | null = null;
+let markTimer: ReturnType<typeof setTimeout> | undefined;
+
+function captureSyncSnapshot(): EditSyncSnapshot {
+  const { geometry, autoColorApplied, cropCommitted, manualDelta, aiAesthetic } = state;
+  return {
+    params: state.params!,
+    geometry,
+    autoColorApplied,
+    cropCommitted,
+    manualDelta,
+    aiAesthetic,
+    ...(state.rawMeta && rawChoicesOf(state)),
+  };
+}
+
 export function copyCurrentEditSettings(): boolean {
+  if (!liveParams()) return refuse('请先打开一张已修图的照片');
+  clipboard = { edit: captureSyncSnapshot(), sourcePhotoId: state.photo!.id };
+  state.hasEditClipboard = true;
+  state.syncStatusMessage = state.autoColorApplied
+    ? '已复制修图设置（含一键调色操作）— 粘贴时会在目标照片上重新执行一键调色'
+    : '已复制修图设置 — 打开目标照片后按 ⌘/Ctrl+V 粘贴';
+  return true;
+}
+
+function refuse(message: string): false {
+  state.syncStatusMessage = message;
   return false;
 }
 
+const chosenCategories = ({ categories, includeGeometry }: TransferOptions): readonly EditSyncCategory[] =>
+  categories ?? [...DEFAULT_EDIT_SYNC_CATEGORIES, ...(includeGeometry ? (['geometry'] as const) : [])];
+
 export async function syncCurrentEditToPhotoIds(
   photoIds: readonly string[],
-  _options?: TransferOptions,
+  options: TransferOptions = {},
 ): Promise<TransferResult> {
-  return { applied: 0, skipped: photoIds.length };
+  if (!liveParams()) {
+    refuse('请先打开一张已修图的照片');
+    return { applied: 0, skipped: photoIds.length };
+  }
+  flushCurrentPhotoEdits();
+  return writeEditSnapshotToPhotoIds(captureSyncSnapshot(), photoIds, {
+    categories: chosenCategories(options),
+    sourcePhotoId: state.photo!.id,
+  });
 }
 
 /** Without photos, the open one is meant. */
 export async function applyCopiedEditToPhotoIds(
   photoIds: readonly string[],
-  _options?: TransferOptions,
+  options: TransferOptions = {},
 ): Promise<TransferResult> {
-  return { applied: 0, skipped: photoIds.length };
+  if (!clipboard) {
+    state.hasEditClipboard = false;
+    refuse('请先复制一张照片的修图设置');
+    return { applied: 0, skipped: photoIds.length };
+  }
+  const targets = photoIds.length > 0 || !state.photo ? photoIds : [state.photo.id];
+  if (targets.length === 0) {
+    refuse('请先打开或选中要粘贴的照片');
+    return { applied: 0, skipped: 0 };
+  }
+  return writeEditSnapshotToPhotoIds(clipboard.edit, targets, {
+    categories: chosenCategories(options),
+    sourcePhotoId: clipboard.sourcePhotoId,
+  });
 }
 
 export async function writeEditSnapshotToPhotoIds(
-  _snapshot: EditSyncSnapshot,
+  snapshot: EditSyncSnapshot,
   photoIds: readonly string[],
-  _options: { categories: readonly EditSyncCategory[]; sourcePhotoId?: string },
+  { categories, sourcePhotoId }: { categories: readonly EditSyncCategory[]; sourcePhotoId?: string },
 ): Promise<TransferResult> {
-  return { applied: 0, skipped: photoIds.length };
+  const asked = [...new Set(photoIds)].filter(Boolean);
+  const targets = asked.filter((photoId) => photoId !== sourcePhotoId);
+  const skipped = asked.length - targets.length;
+  if (targets.length === 0 || categories.length === 0) {
+    refuse(refusal(skipped > 0 && targets.length === 0, categories));
+    return { applied: 0, skipped: asked.length };
+  }
+
+  const transfer = editTransfer(snapshot, categories, await loadDefaultParams());
+  const { photosById } = useLibraryStore();
+  let autoColor: Promise<AutoColorOutcome> | undefined;
+  for (let start = 0; start < targets.length; start += READS_AT_ONCE) {
+    const some = targets.slice(start, start + READS_AT_ONCE);
+    await Promise.all(some.map((photoId) => loadPhotoEdit(photoId, photosById.get(photoId)?.path)));
+    for (const photoId of some) {
+      if (editedPhoto()?.id === photoId) autoColor = changeOpenPhoto(transfer, categories);
+      else rememberPhotoEdit(photoId, transfer(cachedPhotoEdit(photoId) ?? null));
+    }
+  }
+
+  markRecentlySynced(targets);
+  if (!clipboard) {
+    clipboard = { edit: snapshot };
+    state.hasEditClipboard = true;
+  }
+  const outcome = replaysAutoColor(snapshot, categories)
+    ? outcomeForAll(await autoColor, targets.length)
+    : undefined;
+  state.syncStatusMessage = report(snapshot, targets.length, categories, outcome);
+  return { applied: targets.length, skipped };
 }
 
+function refusal(onlySource: boolean, categories: readonly EditSyncCategory[]): string {
+  if (onlySource) return '目标里只有复制来源本身，请换一张照片再粘贴';
+  return categories.length === 0 ? '请至少勾选一项同步内容' : '没有可同步的目标照片';
+}
+
+type AutoColorOutcome = 'done' | 'failed' | 'later';
+
+const AUTO_COLOR_REPORTS: Record<AutoColorOutcome, string> = {
+  done: '一键调色已按每张重算',
+  failed: '当前照片的一键调色未成功，下次打开时会重试',
+  later: '一键调色会在打开或导出时按每张重算',
+};
+
+const outcomeForAll = (ofOpenPhoto: AutoColorOutcome = 'later', count: number): AutoColorOutcome =>
+  ofOpenPhoto === 'done' && count > 1 ? 'later' : ofOpenPhoto;
+
+function report(
+  { params }: EditSyncSnapshot,
+  count: number,
+  categories: readonly EditSyncCategory[],
+  autoColor?: AutoColorOutcome,
+): string {
+  const withGeometry = syncCategoriesIncludeGeometry(categories);
+  const copied = categories.some(
+    (category) => category !== 'geometry' && !(autoColor && category === 'color'),
+  );
+  const parts = [
+    autoColor && '一键调色',
+    copied ? (withGeometry ? '调色+裁剪' : '修图设置') : withGeometry && '裁剪',
+    autoColor && params.localAdjustments?.length && '局部调色',
+  ];
+  const done = `已将${parts.filter(Boolean).join('+')}应用到 ${count} 张`;
+  return autoColor ? `${done}（${AUTO_COLOR_REPORTS[autoColor]}；手调影调/美颜已同步）` : done;
+}
+
+/** The change shows at once, as one step; AI colour follows when it is to be run on this photo too. */
+async function changeOpenPhoto(
+  transfer: (existing: PhotoEditSnapshot) => PhotoEditSnapshot,
+  categories: readonly EditSyncCategory[],
+): Promise<AutoColorOutcome> {
+  const current = sameNavigation();
+  const edit = transfer(captureLiveEdit()!);
+  const { params, manualDelta, aiAesthetic, autoColorApplied, geometry, cropCommitted } = edit;
+  if (state.autoColorApplied && !autoColorApplied) void clearAutoColorBase();
+  commitImmediateUndo({ withGeometry: syncCategoriesIncludeGeometry(categories) });
+  Object.assign(state, { params, manualDelta, aiAesthetic, autoColorApplied, geometry, cropCommitted });
+  counters.pendingAutoColorReplay = edit.pendingAutoColorReplay ?? false;
+
+  const choices = rawChoicesOf(edit);
+  const live = rawChoicesOf(state);
+  const otherDecode =
+    state.rawMeta &&
+    Object.entries(choices).some(([key, choice]) => live[key as keyof typeof live] !== choice);
+  if (otherDecode) {
+    // It brings the AI's colour and a frame along.
+    await applyRawChoices(choices);
+  } else {
+    void renderEdit();
+    if (counters.pendingAutoColorReplay && (await rebuildAutoColorBase({ recordUndo: false })))
+      void renderEdit();
+  }
+  if (!current()) return 'later';
+  return counters.pendingAutoColorReplay ? 'failed' : 'done';
+}
+
+/** Opens the dialog, if there is something to sync and somewhere to sync it to. */
 export function openSyncDialog(): boolean {
-  return false;
+  const { batchSelectedIds } = useLibraryStore();
+  if (!liveParams()) return refuse('请先打开一张照片');
+  if (batchSelectedIds.length === 0) {
+    return refuse('请先多选目标照片：点击设锚点 → Shift 连选，或 ⌘/Ctrl 点选');
+  }
+  if (batchSelectedIds.every((photoId) => photoId === state.photo!.id)) {
+    return refuse('请再选中其他照片（当前打开的不算同步目标）');
+  }
+  state.syncDialogVisible = true;
+  return true;
 }
 
-export function closeSyncDialog() {}
+export function closeSyncDialog() {
+  state.syncDialogVisible = false;
+}
 
-export function markRecentlySynced(_photoIds: readonly string[]) {}
+/** The film strip points them out for a moment. */
+export function markRecentlySynced(photoIds: readonly string[]) {
+  clearTimeout(markTimer);
+  state.recentlySyncedPhotoIds = [...new Set(photoIds)].filter(Boolean);
+  if (state.recentlySyncedPhotoIds.length === 0) return;
+  markTimer = setTimeout(() => (state.recentlySyncedPhotoIds = []), MARKED_MS);
+}

@@ -2,6 +2,7 @@ import type { PhotoEditSnapshot } from '#shared/photo-edit-types';
 import type { ProcessParams } from '#shared/process-params';
 import { counters } from './counters';
 import { portrait } from './portrait-data';
+import { rawChoicesOf } from './raw-choices';
 import { state } from './state';
 
 /**
@@ -32,11 +33,6 @@ export function captureLiveEdit(): PhotoEditSnapshot | null {
     aiAesthetic,
     faceGeoms: state.faceGeoms,
     bodyPose: portrait.bodyPose,
-    ...(state.rawMeta && {
-      rawSource: state.rawSource,
-      rawWbMode: state.rawWbMode,
-      lensCorrect: state.lensCorrect,
-      rawDenoiseMode: state.rawDenoiseMode,
-    }),
+    ...(state.rawMeta && rawChoicesOf(state)),
   };
 }

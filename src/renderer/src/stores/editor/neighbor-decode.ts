@@ -8,7 +8,7 @@ import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
 import { useLibraryStore } from '../library';
 import { sameNavigation } from './counters';
 import { loadPhotoEdit } from './photo-edit-cache';
-import { rawDecodeOptions } from './raw-choices';
+import { rawDecodeOptions } from '#shared/raw-decode-options';
 
 let direction: NeighborDirection = 'next';
 

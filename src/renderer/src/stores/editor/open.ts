@@ -28,7 +28,8 @@ import { MAX_SAVED_UNDO_STEPS, layersFromCachedEdit } from './photo-edit-record'
 import { ensureFaceGeoms, prefetchSkyMatteBestEffort, syncPortraitCachesToMain } from './portrait';
 import { markPortraitMainStale, portrait } from './portrait-data';
 import { adoptDecodedPreviewSize, adoptPreviewSessionFromDimensions } from './preview-session';
-import { rawDecodeOptions } from './raw-choices';
+import { rawDecodeOptions } from '#shared/raw-decode-options';
+import { syncRawKelvinDecode } from './raw-decode';
 import { applyRecentPreviewFrame, rememberPresentedPreviewFrame } from './recent-frames';
 import { renderNow } from './render';
 import { clearPreviewScheduleTimers } from './render-schedule';
@@ -84,8 +85,9 @@ export async function openPhoto(
     ]);
     if (!current()) return;
     // Another photo's edit may have been pasted onto this one while it was being decoded.
-    const newest = cachedPhotoEdit(photo.id) ?? edit;
-    if (newest !== edit) showEdit(newest);
+    if ((cachedPhotoEdit(photo.id) ?? edit) !== edit) {
+      return await openPhoto(photo, state.previewLongEdge, { force: true, skipRemember: true });
+    }
     state.params = completeParams(state.params);
     adopt(photo, opened, options);
     await showAdopted(photo, current);
@@ -250,6 +252,10 @@ async function showAdopted(photo: LibraryPhoto, current: () => boolean) {
   else if (facesWanted) void ensureFaceGeoms();
   // A failure keeps what the last run found, and the next opening tries again.
   if (state.autoColorApplied) await rebuildAutoColorBase({ recordUndo: false });
+  if (!current()) return;
+
+  // A camera's picture that is too small is developed without being asked for, and then without the sliders.
+  await syncRawKelvinDecode();
   if (!current()) return;
 
   const sky = replacesSky(state.params!);

@@ -1,14 +1,13 @@
+import type { LibraryPhoto } from '#shared/library-types';
 import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
 import { LUMA_JUMP_LOG_THRESHOLD, lumaJumpRatio, meanRec709Luma } from '#shared/preview-luma';
+import { isOvertaken } from '#shared/preview-session-types';
 import { usePreviewPreferencesStore } from '../preview-preferences';
-import { rebuildAutoColorBase } from './ai-color';
 import { counters, sameNavigation } from './counters';
 import { captureLiveEdit, editedPhoto } from './live-edit';
-import { dropOriginalPreview } from './original-preview';
-import { ensureSkinAlpha, syncPortraitCachesToMain } from './portrait';
-import { markPortraitMainStale, portrait } from './portrait-data';
-import { adoptDecodedPreviewSize, adoptPreviewSessionFromDimensions } from './preview-session';
-import { rawDecodeOptions } from './raw-choices';
+import { ensureSkinAlpha } from './portrait';
+import { adoptNewDecode, decodeInTurn, restoreSession } from './preview-session';
+import { rawDecodeOptions } from '#shared/raw-decode-options';
 import { renderNow } from './render';
 import { state } from './state';
 
@@ -30,24 +29,10 @@ export async function refreshPreviewResolution(
   const previousEdge = state.previewLongEdge;
   // Kept whatever follows, so that an edge that fails is not asked for again and again.
   state.previewLongEdge = longEdge;
-  const options = state.rawMeta ? rawDecodeOptions(captureLiveEdit()) : undefined;
   try {
-    const opened = await api.editor.openPreview(photo.path, longEdge, options);
+    await decodeInTurn(() => decodeLarger(photo, current));
     if (!current()) return;
-    adoptDecodedPreviewSize(opened);
-    adoptPreviewSessionFromDimensions(opened);
-    if (options && opened.raw) {
-      // The source and white balance stay what the user chose, even when this decode had to do without.
-      if (opened.raw.decodeSource !== options.rawSource) {
-        console.info('[preview] long-edge kept rawSource', options.rawSource, opened.raw.decodeSource);
-      }
-      state.rawMeta = opened.raw;
-      state.rawWbSyncedTemperature = options.wbTemperature;
-      state.rawWbSyncedTint = options.wbTint;
-    }
-    dropOriginalPreview();
-    const skinWanted = await handOverPortraitData();
-    if (state.autoColorApplied) await rebuildAutoColorBase({ recordUndo: false });
+    const { skinWanted } = await restoreSession(current);
     if (!current()) return;
 
     const cancelled = refineToken !== undefined && refineToken !== counters.refineGeneration;
@@ -59,19 +44,23 @@ export async function refreshPreviewResolution(
     if (skinWanted) void ensureSkinAlpha();
     void usePreviewPreferencesStore().checkMemoryPressure();
   } catch (failure) {
-    console.error('[editor] refreshPreviewResolution failed:', failure);
+    if (!isOvertaken(failure)) console.error('[editor] refreshPreviewResolution failed:', failure);
   }
 }
 
-/** Faces and pose are those of the photo at any size; the skin is found anew on the larger decode. */
-async function handOverPortraitData(): Promise<boolean> {
-  const skinWanted = state.skinAlphaStatus !== 'idle';
-  state.skinAlphaStatus = 'idle';
-  state.skinAlphaError = null;
-  portrait.skinAlpha = null;
-  markPortraitMainStale();
-  await syncPortraitCachesToMain();
-  return skinWanted;
+async function decodeLarger(photo: LibraryPhoto, current: () => boolean) {
+  if (!current()) return;
+  const options = state.rawMeta ? rawDecodeOptions(captureLiveEdit()) : undefined;
+  const opened = await api.editor.openPreview(photo.path, state.previewLongEdge, options);
+  if (!current()) return;
+  adoptNewDecode(opened);
+  if (!options || !opened.raw) return;
+  // The source and white balance stay what the user chose, even when this decode had to do without.
+  if (opened.raw.decodeSource !== options.rawSource) {
+    console.info('[preview] long-edge kept rawSource', options.rawSource, opened.raw.decodeSource);
+  }
+  state.rawWbSyncedTemperature = options.wbTemperature;
+  state.rawWbSyncedTint = options.wbTint;
 }
 
 function logLumaJump(before: number | null, fromEdge: number, toEdge: number) {

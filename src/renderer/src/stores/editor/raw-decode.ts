@@ -1,12 +1,175 @@
-import type { RawDecodeSource, RawDenoiseMode, RawWbMode } from '#shared/editor-types';
+import type { RawSourceMeta } from '#shared/decode-types';
+import {
+  isRawDecodeSource,
+  isRawDenoiseMode,
+  isRawWbMode,
+  type RawDecodeSource,
+  type RawDenoiseMode,
+  type RawWbMode,
+} from '#shared/editor-types';
+import type { PhotoRawChoices } from '#shared/photo-edit-types';
+import { isOvertaken, type PreviewOpenResult } from '#shared/preview-session-types';
+import { failureText } from '../../lib/failure-text';
+import { counters, sameNavigation } from './counters';
+import { flushCurrentPhotoEdits } from './edit-cache';
+import { captureLiveEdit, editedPhoto, liveParams } from './live-edit';
+import { ensureSkinAlpha } from './portrait';
+import { adoptNewDecode, decodeInTurn, restoreSession } from './preview-session';
+import { rawDecodeOptions } from '#shared/raw-decode-options';
+import { rawChoicesOf } from './raw-choices';
+import { renderNow } from './render';
+import { renderEdit } from './render-schedule';
+import { state, type EditorState } from './state';
 
-export async function setRawDecodeSource(_source: RawDecodeSource) {}
+/** One way to decode the open RAW photo anew. */
+interface Development {
+  ask(longEdge: number, previewSessionId?: string): Promise<PreviewOpenResult>;
+  /** What is known of the photo then. The file's facts tell what really happened, which may be something else. */
+  outcome(facts: Partial<RawSourceMeta>): Partial<EditorState>;
+}
 
-export async function setRawWbMode(_mode: RawWbMode) {}
+export async function setRawDecodeSource(source: RawDecodeSource) {
+  if (!isRawDecodeSource(source) || source === state.rawSource) return;
+  await developAs('setRawDecodeSource', {
+    ask: (longEdge, sessionId) => api.editor.setRawDecodeSource(source, longEdge, sessionId),
+    outcome: ({ decodeSource: rawSource = source, wbMode }) => ({
+      rawSource,
+      ...(rawSource === 'libraw' && wbMode && { rawWbMode: wbMode }),
+      rawWbSyncedTemperature: 0,
+      rawWbSyncedTint: 0,
+    }),
+  });
+}
 
-/** Develops the temperature and tint sliders into the pixels when they moved. */
-export async function syncRawKelvinDecode() {}
+export async function setRawWbMode(mode: RawWbMode) {
+  if (!isRawWbMode(mode) || mode === state.rawWbMode) return;
+  await developAs('setRawWbMode', {
+    ask: (longEdge, sessionId) => api.editor.setRawWbMode(mode, longEdge, sessionId),
+    outcome: ({ decodeSource: rawSource = 'libraw', wbMode: rawWbMode = mode }) => ({ rawSource, rawWbMode }),
+  });
+}
 
-export async function setRawLensCorrect(_enabled: boolean) {}
+export async function setRawLensCorrect(lensCorrect: boolean) {
+  if (lensCorrect === state.lensCorrect) return;
+  await developAs('setRawLensCorrect', {
+    ask: (longEdge, sessionId) => api.editor.setRawLensCorrect(lensCorrect, longEdge, sessionId),
+    outcome: ({ decodeSource: rawSource = 'libraw' }) => ({ rawSource, lensCorrect }),
+  });
+}
 
-export async function setRawDenoiseMode(_mode: RawDenoiseMode) {}
+export async function setRawDenoiseMode(rawDenoiseMode: RawDenoiseMode) {
+  if (!isRawDenoiseMode(rawDenoiseMode) || rawDenoiseMode === state.rawDenoiseMode) return;
+  await developAs('setRawDenoiseMode', {
+    ask: (longEdge, sessionId) => api.editor.setRawDenoiseMode(rawDenoiseMode, longEdge, sessionId),
+    outcome: ({ decodeSource: rawSource = 'libraw' }) => ({ rawSource, rawDenoiseMode }),
+  });
+}
+
+/** As another photo was developed. Kept at once, for when the user goes on before the decode is there. */
+export async function applyRawChoices(choices: PhotoRawChoices) {
+  const current = sameNavigation();
+  const before = rawChoicesOf(state);
+  Object.assign(state, choices);
+  flushCurrentPhotoEdits();
+  const { path } = editedPhoto()!;
+  const options = rawDecodeOptions(captureLiveEdit());
+  const done = await developAs('applyRawChoices', {
+    ask: (longEdge) => api.editor.openPreview(path, longEdge, options),
+    outcome: ({ decodeSource: rawSource = options.rawSource, wbMode }) => ({
+      rawSource,
+      ...(rawSource === 'libraw' && wbMode && { rawWbMode: wbMode }),
+      rawWbSyncedTemperature: options.wbTemperature,
+      rawWbSyncedTint: options.wbTint,
+    }),
+  });
+  if (done || !current()) return;
+  Object.assign(state, before);
+  await renderEdit();
+}
+
+/** Answers whether the photo is decoded like that now. */
+async function developAs(action: string, development: Development): Promise<boolean> {
+  if (!liveParams() || !state.rawMeta) return false;
+  const current = sameNavigation();
+  try {
+    await decodeInTurn(async () => {
+      await develop(development, current);
+      await developSliders(current);
+    });
+    if (!current()) return true;
+    const { skinWanted } = await restoreSession(current);
+    if (!current()) return true;
+    await renderNow();
+    if (skinWanted && current()) void ensureSkinAlpha();
+    return true;
+  } catch (failure) {
+    tellFailure(action, failure, current);
+    return false;
+  }
+}
+
+/** To be called before a full frame: develops the temperature and tint sliders into the pixels if they moved. */
+export async function syncRawKelvinDecode() {
+  if (!slidersMoved()) return;
+  const current = sameNavigation();
+  let developed = false;
+  await decodeInTurn(async () => {
+    developed = await developSliders(current);
+  });
+  if (developed && current()) await restoreSession(current);
+}
+
+/** On the camera's own picture they are part of the colour grade instead. */
+function slidersMoved(): boolean {
+  const params = liveParams();
+  if (!params || !state.rawMeta || state.rawSource !== 'libraw') return false;
+  const { temperature, tint } = params;
+  return temperature !== state.rawWbSyncedTemperature || tint !== state.rawWbSyncedTint;
+}
+
+async function developSliders(current: () => boolean): Promise<boolean> {
+  if (!current() || !slidersMoved()) return false;
+  const { temperature, tint } = liveParams()!;
+  const development: Development = {
+    ask: (longEdge, sessionId) => api.editor.setRawWbSliders(temperature, tint, longEdge, sessionId),
+    outcome: ({ decodeSource: rawSource = 'libraw', wbMode: rawWbMode = state.rawWbMode }) => ({
+      rawSource,
+      rawWbMode,
+      rawWbSyncedTemperature: temperature,
+      rawWbSyncedTint: tint,
+    }),
+  };
+  try {
+    await develop(development, current);
+    return true;
+  } catch (failure) {
+    tellFailure('syncRawKelvinDecode', failure, current);
+    return false;
+  }
+}
+
+async function develop({ ask, outcome }: Development, current: () => boolean) {
+  if (!current()) return;
+  state.status = 'loading';
+  const opened = await ask(state.previewLongEdge, counters.previewSessionId ?? undefined);
+  if (!current()) return;
+  adoptNewDecode(opened);
+  Object.assign(state, outcome(opened.raw ?? {}), {
+    autoColorStatus: 'idle',
+    autoColorError: null,
+    autoColorFailure: null,
+    // People may stand elsewhere once the lens is corrected: who needs them looks again.
+    faceGeomsStatus: 'idle',
+    bodyPoseStatus: 'idle',
+  } satisfies Partial<EditorState>);
+  flushCurrentPhotoEdits();
+}
+
+function tellFailure(action: string, failure: unknown, current: () => boolean) {
+  if (!current()) return;
+  if (isOvertaken(failure)) return void renderNow();
+  const message = failureText(failure, 'RAW 显影失败');
+  console.error(`[editor] ${action} failed:`, message);
+  state.status = 'error';
+  state.error = message;
+}

@@ -39,7 +39,7 @@ export function renderEdit(): Promise<void> {
   counters.pendingPreviewPass = 'settle';
   state.previewStale = true;
   flushCurrentPhotoEdits();
-  return renderNow();
+  return settle();
 }
 
 // One drag frame for each animation frame, and one in reserve: a pointer that moves as often as the screen
@@ -100,6 +100,7 @@ export function endInteractivePreview(reason: PreviewSettleReason = 'fallback') 
   void settle();
 }
 
+/** A developed RAW file has its white balance in the pixels: they come first. */
 async function settle() {
   const epoch = counters.renderEpoch;
   await syncRawKelvinDecode();

@@ -34,8 +34,8 @@ async function backToDefaults({ withGeometry }: { withGeometry: boolean }): Prom
   const current = sameNavigation();
   const defaults = await loadDefaultParams();
   if (!current() || !liveParams()) return false;
-  const { geometry, cropCommitted, autoColorApplied } = state;
-  commitImmediateUndo(withGeometry ? { display: { geometry, cropCommitted } } : undefined);
+  const { autoColorApplied } = state;
+  commitImmediateUndo({ withGeometry });
   state.params = {
     ...defaults,
     perFaceReshape: null,

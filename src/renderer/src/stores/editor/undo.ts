@@ -34,12 +34,12 @@ export function commitPendingUndo() {
 }
 
 /** Before a change that is a step by itself. A continuous edit under way ends here, as a step of its own. */
-export function commitImmediateUndo(more?: Pick<GradeSnapshot, 'display'>) {
+export function commitImmediateUndo({ withGeometry = false } = {}) {
   commitPendingUndo();
   const step = captureLiveGrade();
   if (!step) return;
   clearPreviewScheduleTimers();
-  state.undoStack = pushed(state.undoStack, { ...step, ...more });
+  state.undoStack = pushed(state.undoStack, { ...step, ...(withGeometry && { display: liveDisplay() }) });
   state.redoStack = [];
 }
 
@@ -71,8 +71,9 @@ function withoutAutoColor(now: GradeSnapshot | null): GradeSnapshot | null {
   return now?.autoColorApplied ? { ...now, aiAesthetic: null, autoColorApplied: false } : null;
 }
 
-const displayToKeep = ({ display }: GradeSnapshot) =>
-  display && { display: { geometry: state.geometry, cropCommitted: state.cropCommitted } };
+const liveDisplay = () => ({ geometry: state.geometry, cropCommitted: state.cropCommitted });
+
+const displayToKeep = ({ display }: GradeSnapshot) => display && { display: liveDisplay() };
 
 async function showStep(step: GradeSnapshot) {
   const current = sameNavigation();

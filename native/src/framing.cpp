@@ -1,0 +1,87 @@
+#include "framing.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace pellux {
+
+namespace {
+
+template <class Sample>
+constexpr float range = std::numeric_limits<Sample>::max();
+template <>
+constexpr float range<float> = 1;
+
+/** Turned rows are columns of the picture: a band of them finds most of what it reads in the cache. */
+constexpr int bandRows = 32;
+
+template <class Sample>
+void copyRow(const Picture<Sample>& picture, int x, int y, int width, float* to) {
+  const Sample* from = picture.samples + 3 * (size_t(y) * picture.width + x);
+  for (int i = 0; i < 3 * width; i++) to[i] = from[i] / range<Sample>;
+}
+
+template <class Sample>
+void samplePixel(const Picture<Sample>& picture, double x, double y, float* to) {
+  if (!(x >= 0 && y >= 0 && x <= picture.width && y <= picture.height)) {
+    std::fill_n(to, 3, 0.f);
+    return;
+  }
+  const double left = std::floor(x - 0.5), top = std::floor(y - 0.5);
+  const float s = float(x - 0.5 - left), t = float(y - 0.5 - top);
+  const auto pixel = [&](double column, double row) {
+    const int px = std::clamp(int(column), 0, picture.width - 1), py = std::clamp(int(row), 0, picture.height - 1);
+    return picture.samples + 3 * (size_t(py) * picture.width + px);
+  };
+  const Sample *a = pixel(left, top), *b = pixel(left + 1, top), *c = pixel(left, top + 1),
+               *d = pixel(left + 1, top + 1);
+  for (int i = 0; i < 3; i++) {
+    const float upper = a[i] * (1 - s) + b[i] * s, lower = c[i] * (1 - s) + d[i] * s;
+    to[i] = (upper * (1 - t) + lower * t) / range<Sample>;
+  }
+}
+
+}  // namespace
+
+template <class Sample>
+Pass framingPass(Picture<Sample> picture, float* framed, const Placement& placement) {
+  const int width = int(placement.frameWidth), height = int(placement.frameHeight);
+  const AffineMap map = invert(placement.toFrame);
+  // Without a turn, the map only says where the crop begins.
+  const bool copies = map.a == 1 && map.b == 0 && map.c == 0 && map.d == 1;
+  return {(height + bandRows - 1) / bandRows, [=](int band) {
+            for (int y = band * bandRows; y < std::min(height, (band + 1) * bandRows); y++) {
+              float* to = framed + 3 * size_t(y) * width;
+              if (copies) {
+                copyRow(picture, int(map.e), y + int(map.f), width, to);
+                continue;
+              }
+              for (int x = 0; x < width; x++, to += 3) {
+                const double u = x + 0.5, v = y + 0.5;
+                samplePixel(picture, map.a * u + map.c * v + map.e, map.b * u + map.d * v + map.f, to);
+              }
+            }
+          }};
+}
+
+template Pass framingPass(Picture<uint8_t>, float*, const Placement&);
+template Pass framingPass(Picture<uint16_t>, float*, const Placement&);
+template Pass framingPass(Picture<float>, float*, const Placement&);
+
+Pass quantizingPass(const float* rgb, uint8_t* rgba, size_t pixels) {
+  constexpr size_t blockPixels = 1 << 17;
+  return {int((pixels + blockPixels - 1) / blockPixels), [=](int block) {
+            const size_t end = std::min(pixels, (block + 1) * blockPixels);
+            for (size_t i = block * blockPixels; i < end; i++) {
+              for (int c = 0; c < 3; c++) {
+                // In double the product is exact, so that halves are halves.
+                const double value = rgb[3 * i + c] * 255.;
+                rgba[4 * i + c] = uint8_t(std::nearbyint(value > 0 ? std::min(value, 255.) : 0.));
+              }
+              rgba[4 * i + 3] = 255;
+            }
+          }};
+}
+
+}  // namespace pellux

@@ -1,0 +1,26 @@
+#pragma once
+#include <cstdint>
+
+#include "placement.h"
+#include "thread_pool.h"
+
+namespace pellux {
+
+/** A decoded picture, three samples a pixel. The whole range of the integers means 0 to 1. */
+template <class Sample>
+struct Picture {
+  const Sample* samples;
+  int width, height;
+};
+
+/**
+ * Makes the frame that the user chose from the picture: each of its pixels is looked up there, between two
+ * pixels where need be, and is black beyond the picture's edges.
+ */
+template <class Sample>
+Pass framingPass(Picture<Sample>, float* framed, const Placement&);
+
+/** Opaque bytes for screens and files: to the nearest value, halves to the even one. */
+Pass quantizingPass(const float* rgb, uint8_t* rgba, size_t pixels);
+
+}  // namespace pellux

@@ -1,0 +1,90 @@
+import type {
+  BatchExportItemResult,
+  BatchExportProgress,
+  BatchExportSummary,
+} from '#shared/batch-export-types';
+import type { FullResFrame } from '#shared/pixel-frames';
+import { addPhoto, encodePhoto, exportBaseName, extensionFor, type ExportOutput } from './export-files';
+import { giveBackRgba } from './export-memory';
+import { failureText } from './failure-text';
+
+/** A photo read ahead of its turn. */
+export interface PreparedPhoto {
+  render(): Promise<FullResFrame>;
+  /** Instead of rendering it. */
+  drop(): void;
+}
+
+export interface BatchExportRun extends ExportOutput {
+  sourcePaths: readonly string[];
+  destDir: string;
+  prepareItem(sourcePath: string): Promise<PreparedPhoto>;
+  onProgress?(progress: Omit<BatchExportProgress, 'jobId'>): void;
+  /** Asked before each photo. */
+  isCancelled?(): boolean;
+}
+
+/** Each finished picture that waits for its file takes memory. */
+const MAX_FILES_UNDER_WAY = 2;
+
+/**
+ * One photo is rendered at a time; meanwhile the next one is read and those before are encoded. Names, rows and
+ * progress keep the order of the request.
+ */
+export async function runBatchExport(run: BatchExportRun): Promise<BatchExportSummary> {
+  const { sourcePaths, destDir, prepareItem, onProgress, isCancelled = () => false } = run;
+  const total = sourcePaths.length;
+  const extension = extensionFor(run.format);
+  const results: BatchExportItemResult[] = [];
+  const given = new Set<string>();
+
+  async function finish(sourcePath: string, render: Promise<FullResFrame>, previous?: Promise<void>) {
+    let row: BatchExportItemResult;
+    try {
+      const frame = await render;
+      const encoded = await encodePhoto(frame, run).finally(() => giveBackRgba(frame.pixels));
+      await previous;
+      const destPath = await addPhoto(encoded, destDir, exportBaseName(sourcePath), extension, given);
+      const { warnings = [] } = frame;
+      row = { sourcePath, status: 'success', destPath, ...(warnings.length > 0 && { warnings }) };
+    } catch (error) {
+      console.error(`[export] ${sourcePath}:`, error);
+      await previous;
+      row = { sourcePath, status: 'error', error: failureText(error) };
+    }
+    results.push(row);
+    onProgress?.({ completed: results.length, total, status: row.status, sourcePath });
+  }
+
+  const prepare = (index: number) => {
+    const item = index < total ? prepareItem(sourcePaths[index]!) : undefined;
+    // Looked at in its turn.
+    item?.catch(() => {});
+    return item;
+  };
+
+  let cancelled = false;
+  let next = prepare(0);
+  const files: Promise<void>[] = [];
+  for (const [index, sourcePath] of sourcePaths.entries()) {
+    const item = next!;
+    await Promise.allSettled([item, files[index - MAX_FILES_UNDER_WAY]]);
+    if (isCancelled()) {
+      cancelled = true;
+      void item.then(
+        (photo) => photo.drop(),
+        () => {},
+      );
+      break;
+    }
+    const render = item.then((photo) => photo.render());
+    next = prepare(index + 1);
+    files.push(finish(sourcePath, render, files.at(-1)));
+    await Promise.allSettled([render]);
+  }
+  await Promise.all(files);
+
+  const succeeded = results.filter(({ status }) => status === 'success').length;
+  const warned = results.filter((row) => row.status === 'success' && row.warnings).length;
+  return { destDir, total, succeeded, failed: results.length - succeeded, warned, cancelled, results };
+}

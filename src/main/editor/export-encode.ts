@@ -1,0 +1,53 @@
+import sharp from 'sharp';
+import { clamp } from '#shared/clamp';
+import { EXPORT_JPEG_CHROMA_SUBSAMPLING, EXPORT_JPEG_PROGRESSIVE } from '#shared/export-jpeg-contract';
+import type { ExportImageFormat } from '#shared/export-types';
+import type { FullResFrame } from '#shared/pixel-frames';
+import { replaceFile } from '#shell/replace-file';
+
+export interface EncodeOptions {
+  format: ExportImageFormat;
+  /** 1..100 */
+  quality: number;
+}
+
+const MAX_SIDE: Partial<Record<ExportImageFormat, number>> = { jpeg: 65_535, webp: 16_383 };
+
+/** The frame as a file's content: opaque, with the sRGB profile. */
+export async function encodeFrame(
+  { pixels, width, height }: Pick<FullResFrame, 'pixels' | 'width' | 'height'>,
+  options: EncodeOptions,
+): Promise<Buffer> {
+  const { format } = options;
+  const longest = MAX_SIDE[format] ?? Infinity;
+  if (Math.max(width, height) > longest) {
+    throw new Error(`照片太大：${format.toUpperCase()} 格式的边长不能超过 ${longest} 像素`);
+  }
+  const quality = clamp(Math.round(options.quality), 1, 100);
+  const picture = sharp(pixels, { raw: { width, height, channels: 4 }, limitInputPixels: false })
+    .removeAlpha()
+    .withIccProfile('srgb');
+  switch (format) {
+    case 'jpeg':
+      return picture
+        .jpeg({
+          quality,
+          chromaSubsampling: EXPORT_JPEG_CHROMA_SUBSAMPLING,
+          progressive: EXPORT_JPEG_PROGRESSIVE,
+          // Tables made for the one picture would save 8 % of the file and take ten times as long.
+          optimiseCoding: false,
+        })
+        .toBuffer();
+    case 'png':
+      return picture.png().toBuffer();
+    case 'tiff':
+      return picture.tiff({ quality, compression: 'jpeg' }).toBuffer();
+    case 'webp':
+      return picture.webp({ quality, effort: 2 }).toBuffer();
+  }
+}
+
+/** A file that is there already keeps its content until the new one is complete. */
+export async function encodeFrameToFile(frame: FullResFrame, destPath: string, options: EncodeOptions) {
+  await replaceFile(destPath, await encodeFrame(frame, options));
+}

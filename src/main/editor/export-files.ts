@@ -1,0 +1,67 @@
+import { rm } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { EXPORT_FORMAT_OPTIONS, type ExportImageFormat } from '#shared/export-types';
+import type { FullResFrame } from '#shared/pixel-frames';
+import { isPhotoFile } from '#shared/photo-files';
+import { addFile } from '#shell/add-file';
+import { encodeFrame, type EncodeOptions } from './export-encode';
+import type { WatermarkStamp } from './watermark-stamp';
+
+export const extensionFor = (format: ExportImageFormat) =>
+  EXPORT_FORMAT_OPTIONS.find(({ id }) => id === format)!.extension;
+
+/** Of a photo's path or name. "DSC.0001" has no extension: only those of photos are cut. */
+export function exportBaseName(photo: string): string {
+  const name = basename(photo.replaceAll('\\', '/'));
+  return isPhotoFile(name) ? name.slice(0, name.lastIndexOf('.')) : name;
+}
+
+export interface ExportOutput extends EncodeOptions {
+  stamp?: WatermarkStamp;
+  /** With a watermark, the photo is written a second time without it. */
+  alsoExportClean?: boolean;
+}
+
+export interface EncodedPhoto {
+  content: Buffer;
+  clean?: Buffer;
+}
+
+/** The frame carries the watermark afterwards. */
+export async function encodePhoto(
+  frame: FullResFrame,
+  { stamp, alsoExportClean, ...options }: ExportOutput,
+): Promise<EncodedPhoto> {
+  if (!stamp) return { content: await encodeFrame(frame, options) };
+  const clean = alsoExportClean ? await encodeFrame(frame, options) : undefined;
+  await stamp(frame);
+  return { content: await encodeFrame(frame, options), clean };
+}
+
+/** Both files or none. Answers the path of the one with the watermark, if there is any. */
+export async function addPhoto(
+  { content, clean }: EncodedPhoto,
+  folder: string,
+  base: string,
+  extension: string,
+  given?: Set<string>,
+): Promise<string> {
+  const file = await addFile(folder, base, extension, content, given);
+  given?.add(file);
+  if (!clean) return file;
+  try {
+    given?.add(await addCleanCopy(clean, folder, file, extension, given));
+  } catch (error) {
+    await rm(file, { force: true });
+    throw error;
+  }
+  return file;
+}
+
+export const addCleanCopy = (
+  clean: Buffer,
+  folder: string,
+  file: string,
+  extension: string,
+  given?: Set<string>,
+) => addFile(folder, `${exportBaseName(file)}_无水印`, extension, clean, given);

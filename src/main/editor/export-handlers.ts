@@ -1,0 +1,106 @@
+import { constants } from 'node:fs';
+import { access, mkdir } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import type { BatchExportRequest, BatchExportSummary } from '#shared/batch-export-types';
+import type { RequestHandlers } from '#shared/bridge/channels';
+import type { BridgeRegistry } from '#shared/bridge/registry';
+import { photoIdForPath } from '#shared/photo-id';
+import { removeAbandonedFiles } from '#shell/add-file';
+import type { DesktopShell } from '#shell/port';
+import type { PhotoThumbRegistry } from '../library/photo-thumb-registry';
+import { runBatchExport } from './batch-export';
+import { prepareBatchPhoto } from './batch-photo';
+import { writeBatchExportDiskSummary } from './batch-summary';
+import { holdExportMemory } from './export-memory';
+import { failureText } from './failure-text';
+import { findPhotoEdit, photoEditFolder, readPhotoEdit } from './photo-edit-cache';
+import { exportActivePhoto } from './preview-session';
+import { watermarkHandlers } from './watermark-handlers';
+import { watermarkStampFor } from './watermark-stamp';
+
+export interface ExportSurroundings {
+  shell: Pick<DesktopShell, 'dialogs' | 'folders'>;
+  push: BridgeRegistry['push'];
+  photos: Pick<PhotoThumbRegistry, 'findAssetIdByPath'>;
+}
+
+export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
+  const { dialogs, folders } = shell;
+  const editFolder = photoEditFolder(folders);
+  const cancelled = new Map<string, boolean>();
+  /** Where the user has put a file last. */
+  let lastFolder = folders.pictures;
+
+  const readEdit = (sourcePath: string) => {
+    const photoId = photos.findAssetIdByPath(sourcePath);
+    return photoId
+      ? findPhotoEdit(editFolder, photoId, sourcePath)
+      : readPhotoEdit(editFolder, photoIdForPath(sourcePath));
+  };
+
+  async function runJob(request: BatchExportRequest): Promise<BatchExportSummary | null> {
+    const { jobId, sourcePaths, format, quality, alsoExportClean, geomPreflight = [] } = request;
+    const destDir =
+      request.destDir ?? (await dialogs.openFolder({ title: '选择导出文件夹', startIn: lastFolder }));
+    if (!destDir) return null;
+    if (!request.destDir) lastFolder = destDir;
+
+    await makeReady(destDir);
+    const stamp = await watermarkStampFor(request.watermark);
+    const summary = await holdExportMemory(() =>
+      runBatchExport({
+        sourcePaths,
+        destDir,
+        format,
+        quality,
+        stamp,
+        alsoExportClean,
+        prepareItem: (sourcePath) => prepareBatchPhoto(sourcePath, request, readEdit),
+        onProgress: (progress) => push('editor:batchExportProgress', { jobId, ...progress }),
+        isCancelled: () => cancelled.get(jobId)!,
+      }),
+    );
+    await writeBatchExportDiskSummary(destDir, summary, geomPreflight).catch((error) =>
+      console.error('[export] the summary could not be written:', error),
+    );
+    return summary;
+  }
+
+  return {
+    async 'editor:exportImage'(request) {
+      const file = await exportActivePhoto(request, {
+        dialogs,
+        folder: lastFolder,
+        onProgress: (event) => push('editor:exportProgress', event),
+      }).catch(tellUser);
+      if (file && !request.destDir) lastFolder = dirname(file);
+      return file;
+    },
+    async 'editor:startBatchExport'(request) {
+      cancelled.set(request.jobId, false);
+      try {
+        return await runJob(request).catch(tellUser);
+      } finally {
+        cancelled.delete(request.jobId);
+      }
+    },
+    'editor:cancelBatchExport'(jobId) {
+      if (cancelled.has(jobId)) cancelled.set(jobId, true);
+    },
+    ...watermarkHandlers(shell),
+  } satisfies Partial<RequestHandlers>;
+}
+
+async function makeReady(folder: string) {
+  try {
+    await mkdir(folder, { recursive: true });
+    await access(folder, constants.W_OK);
+    await removeAbandonedFiles(folder);
+  } catch (error) {
+    throw new Error(`无法写入文件夹：${folder}`, { cause: error });
+  }
+}
+
+function tellUser(error: unknown): never {
+  throw new Error(failureText(error), { cause: error });
+}

@@ -1,0 +1,47 @@
+import { newFrame } from '#pellux-native';
+import { endSourceDecoder } from './source-decoder';
+
+type Rgba = Uint8ClampedArray<ArrayBuffer>;
+
+/** The two buffers between which a render in full size moves; only one render runs at a time. */
+let frames: [ArrayBuffer?, ArrayBuffer?] = [];
+let spareRgba: ArrayBuffer[] = [];
+let exports = 0;
+
+/**
+ * Keeps what full-size renders need for the next one, until the last export has ended: a large picture's fresh
+ * memory costs more than all that is done with it.
+ */
+export async function holdExportMemory<Result>(run: () => Promise<Result>): Promise<Result> {
+  exports++;
+  try {
+    return await run();
+  } finally {
+    if (--exports === 0) {
+      frames = [];
+      spareRgba = [];
+      endSourceDecoder();
+    }
+  }
+}
+
+/** At least as large as asked for, and of any content. */
+export function frameMemory(index: 0 | 1, bytes: number): ArrayBuffer {
+  const held = frames[index];
+  if (held && held.byteLength >= bytes) return held;
+  return (frames[index] = newFrame(Math.ceil(bytes / 4)).buffer);
+}
+
+export function takeRgba(pixels: number): Rgba {
+  const index = spareRgba.findIndex(({ byteLength }) => byteLength >= 4 * pixels);
+  const [held] = index < 0 ? [] : spareRgba.splice(index, 1);
+  return new Uint8ClampedArray(held ?? newFrame(pixels).buffer, 0, 4 * pixels);
+}
+
+/** For the next picture: nobody reads these pixels any more. */
+export function giveBackRgba({ buffer }: Rgba) {
+  // Pictures of one size need no more; with those of many sizes, the small ones must not pile up.
+  if (exports > 0) spareRgba = [buffer, ...spareRgba].slice(0, MAX_SPARE_RGBA);
+}
+
+const MAX_SPARE_RGBA = 3;

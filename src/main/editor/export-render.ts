@@ -1,0 +1,107 @@
+import type { ColorGradeSafetyProfile } from '#shared/auto-color-types';
+import type { BodyPoseGeom } from '#shared/body-pose';
+import type { EditGeometry, RawDecodeOptions } from '#shared/editor-types';
+import type { FaceGeom } from '#shared/face-geom';
+import type { AiAesthetic } from '#shared/layered-color-grade';
+import type { FullResFrame, RgbFrame } from '#shared/pixel-frames';
+import type { ProcessParams } from '#shared/process-params';
+import { paramsWithoutBakedRawWb } from '#shared/raw-wb-kelvin';
+import { framePicture } from '#pellux-native';
+import { safetyProfileForStatelessExport } from './color-grade-safety';
+import { frameMemory, holdExportMemory, takeRgba } from './export-memory';
+import { placementOf } from './geometry';
+import { gradeToRgba } from './render-common';
+import { openSource, type OpenedSource } from './source-decoder';
+
+/** Of a photo whose edit asks for AI colour: without it, the file would not be what the user has seen. */
+export const AUTO_COLOR_MISSING = 'MODEL_MISSING: AI 调色模型尚未安装';
+
+/** What is known of a photo beside its edit's parameters. */
+export interface PhotoFacts {
+  faceGeoms?: readonly FaceGeom[] | null;
+  bodyPose?: BodyPoseGeom | null;
+  autoColorApplied?: boolean;
+  aiAesthetic?: AiAesthetic | null;
+  safetyProfile?: ColorGradeSafetyProfile;
+}
+
+export interface FullResRenderOptions extends PhotoFacts {
+  rawDecode?: RawDecodeOptions;
+}
+
+/** The photo with its edit, in the size of its file. */
+export function renderFullResolution(
+  sourcePath: string,
+  params: Partial<ProcessParams>,
+  geometry: EditGeometry,
+  { rawDecode, ...facts }: FullResRenderOptions = {},
+): Promise<FullResFrame> {
+  return holdExportMemory(async () =>
+    renderSource(await openSource(sourcePath, rawDecode), params, geometry, facts),
+  );
+}
+
+/** What the render starts from: the framed photo, not yet graded. */
+export async function decodeGeometryFullRes(
+  sourcePath: string,
+  geometry: EditGeometry,
+  rawDecode?: RawDecodeOptions,
+): Promise<RgbFrame> {
+  const source = await openSource(sourcePath, rawDecode);
+  const placement = placementOf(source, geometry);
+  const samples = await source.read((bytes) => new ArrayBuffer(bytes));
+  return {
+    rgb: await framePicture(samples, source.width, source.height, placement),
+    width: placement.frameWidth,
+    height: placement.frameHeight,
+  };
+}
+
+let lastRender: Promise<unknown> = Promise.resolve();
+
+/** The pixels are the caller's, who may hand them on with `giveBackRgba`. */
+export function renderSource(
+  source: OpenedSource,
+  params: Partial<ProcessParams>,
+  geometry: EditGeometry,
+  facts: PhotoFacts = {},
+): Promise<FullResFrame> {
+  // One after the other: all renders share their memory, and each one uses the whole processor.
+  const render = lastRender.then(() => renderNow(source, params, geometry, facts));
+  lastRender = render.catch(() => {});
+  return render;
+}
+
+async function renderNow(
+  source: OpenedSource,
+  params: Partial<ProcessParams>,
+  geometry: EditGeometry,
+  facts: PhotoFacts,
+): Promise<FullResFrame> {
+  const { frameWidth: width, frameHeight: height, toFrame, sourceLongEdge } = placementOf(source, geometry);
+  const length = 3 * width * height;
+  const frameAt = (index: 0 | 1) => new Float32Array(frameMemory(index, 4 * length), 0, length);
+
+  // The samples lie where the graded frame will.
+  const samples = await source.read((bytes) => frameMemory(1, Math.max(bytes, 4 * length)));
+  const placement = { frameWidth: width, frameHeight: height, toFrame };
+  const framed = await framePicture(samples, source.width, source.height, placement, frameAt(0));
+
+  const { pixels, warnings, notApplied } = await gradeToRgba(
+    framed,
+    width,
+    height,
+    paramsWithoutBakedRawWb(params, source.raw),
+    {
+      safetyProfile: safetyProfileForStatelessExport(facts),
+      aiAesthetic: facts.aiAesthetic,
+      placement: { frameWidth: width, frameHeight: height, toFrame: IN_PLACE, sourceLongEdge },
+      takeSpare: ({ buffer }) => frameAt(buffer === frameMemory(0, 0) ? 1 : 0),
+      rgba: takeRgba(width * height),
+    },
+  );
+  const told = [...warnings, ...notApplied];
+  return { width, height, pixels, ...(told.length > 0 && { warnings: told }) };
+}
+
+const IN_PLACE = { a: 1, b: 0, c: 0, d: 1, e: 0, f: 0 };

@@ -1,0 +1,282 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { BatchExportProgress, BatchExportRequest } from '#shared/batch-export-types';
+import type { PushChannel } from '#shared/bridge/channels';
+import { defaultGeometry, type EditGeometry } from '#shared/editor-types';
+import type { ExportImageFormat, ExportImageRequest } from '#shared/export-types';
+import { defaultExportWatermark } from '#shared/export-watermark';
+import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
+import { photoIdForPath } from '#shared/photo-id';
+import type { ProcessParams } from '#shared/process-params';
+import type { NativeDialogs } from '#shell/port';
+import { BATCH_SUMMARY_FILE } from './batch-summary';
+import { exportHandlers } from './export-handlers';
+import { photoEditFolder, writePhotoEdit } from './photo-edit-cache';
+import { getDefaultParams, openPreview } from './preview-session';
+
+let folder: string;
+let photo: string;
+let target: string;
+const at = (...names: string[]) => join(folder, ...names);
+
+/** The left half red, the right half blue. */
+async function writePhoto(path: string, format: 'png' | 'jpeg' = 'png') {
+  const half = { create: { width: 40, height: 60, channels: 3 as const, background: '#c82828' } };
+  const right = { create: { ...half.create, background: '#2828c8' } };
+  await sharp({ create: { ...half.create, width: 80 } })
+    .composite([{ input: right, left: 40, top: 0 }])
+    .toFormat(format)
+    .toFile(path);
+}
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'pellux-export-'));
+  await mkdir(at('photos', 'other'), { recursive: true });
+  photo = at('photos', '婚礼.png');
+  await writePhoto(photo);
+});
+afterAll(() => rm(folder, { recursive: true }));
+
+let run = 0;
+let pushed: [PushChannel, unknown][];
+let dialogs: { [Name in keyof NativeDialogs]?: ReturnType<typeof vi.fn> };
+let handlers: ReturnType<typeof exportHandlers>;
+beforeEach(() => {
+  target = at(`target-${++run}`, '精修');
+  pushed = [];
+  dialogs = { openFolder: vi.fn(), saveFile: vi.fn(), openFiles: vi.fn() };
+  handlers = exportHandlers({
+    shell: {
+      dialogs: dialogs as unknown as NativeDialogs,
+      folders: { data: at('data'), cache: at('cache'), temp: folder, pictures: folder, downloads: folder },
+    },
+    push: (channel, payload) => void pushed.push([channel, payload]),
+    photos: { findAssetIdByPath: () => undefined },
+  });
+});
+
+const geometry = (change: Partial<EditGeometry>) => ({ ...defaultGeometry(), ...change });
+const batch = (change: Partial<BatchExportRequest>) =>
+  handlers['editor:startBatchExport']({
+    jobId: 'batch-1',
+    sourcePaths: [photo],
+    mode: 'perPhotoEdits',
+    format: 'png',
+    quality: 90,
+    alsoExportClean: false,
+    destDir: target,
+    ...change,
+  });
+const writeEdit = (path: string, change: Partial<PersistedPhotoEdit>) =>
+  writePhotoEdit(photoEditFolder({ data: at('data') }), photoIdForPath(path), {
+    params: getDefaultParams(),
+    geometry: defaultGeometry(),
+    autoColorApplied: false,
+    cropCommitted: true,
+    gradeSchemaVersion: 2,
+    updatedAt: 0,
+    ...change,
+  });
+const rightHalf = { x: 0.5, y: 0, width: 0.5, height: 1 };
+
+async function pixelsOf(file: string) {
+  const { data, info } = await sharp(file).raw().toBuffer({ resolveWithObject: true });
+  const pixel = (x: number, y: number) => [...data.subarray(3 * (y * info.width + x)).subarray(0, 3)];
+  return { size: [info.width, info.height, info.channels], pixel };
+}
+
+test('a batch tells the truth about every photo, in order, and touches no file that was there', async () => {
+  const twin = at('photos', 'other', '婚礼.png');
+  const dotted = at('photos', 'DSC.0001');
+  const broken = at('photos', 'broken.jpg');
+  await writePhoto(twin);
+  await writePhoto(dotted);
+  await writePhoto(broken, 'jpeg');
+  await writeFile(broken, (await readFile(broken)).subarray(0, 300));
+  await mkdir(target, { recursive: true });
+  await writeFile(join(target, '婚礼.png'), 'mine');
+  const abandoned = join(target, '.pellux-of-a-killed-run.tmp');
+  await writeFile(abandoned, 'half');
+  await utimes(abandoned, 0, 0);
+
+  const sourcePaths = [photo, broken, at('photos', 'gone.jpg'), twin, dotted];
+  const issue = { photoId: 'a', code: 'MISSING_FACE_GEOM', reason: 'MISSING_FACE_GEOM' } as const;
+  const summary = await batch({ sourcePaths, geomPreflight: [issue] });
+
+  expect(summary).toMatchObject({ total: 5, succeeded: 3, failed: 2, warned: 0, cancelled: false });
+  const rows = summary!.results;
+  expect(rows.map(({ sourcePath }) => sourcePath)).toEqual(sourcePaths);
+  expect(rows.map((row) => row.status === 'success' && row.destPath)).toEqual([
+    join(target, '婚礼-2.png'),
+    false,
+    false,
+    join(target, '婚礼-3.png'),
+    join(target, 'DSC.0001.png'),
+  ]);
+  const events = pushed.map(([, event]) => event as BatchExportProgress);
+  expect(events.map(({ jobId, completed, total, status }) => [jobId, completed, total, status])).toEqual(
+    ['success', 'error', 'error', 'success', 'success'].map((status, i) => ['batch-1', i + 1, 5, status]),
+  );
+
+  const written = ['DSC.0001.png', BATCH_SUMMARY_FILE, '婚礼-2.png', '婚礼-3.png', '婚礼.png'];
+  expect((await readdir(target)).sort()).toEqual(written.sort());
+  expect(await readFile(join(target, '婚礼.png'), 'utf8')).toBe('mine');
+  const stored = JSON.parse(await readFile(join(target, BATCH_SUMMARY_FILE), 'utf8'));
+  expect(stored).toMatchObject({ version: 1, succeeded: 3, geomPreflight: [issue] });
+  expect(stored.results[1].error).toContain('文件已损坏');
+  expect(stored.results[2]).toMatchObject({ reason: 'STALE_SOURCE', reasonLabel: '源文件已变更或失效' });
+});
+
+test('each photo gets its own edit, the open photo’s, or none', async () => {
+  const edited = at('photos', 'edited.png');
+  const croppedOnly = at('photos', 'cropping.png');
+  const damaged = at('photos', 'damaged-edit.png');
+  for (const path of [edited, croppedOnly, damaged]) await writePhoto(path);
+  await writeEdit(edited, {
+    params: { ...getDefaultParams(), exposure: 1, skinWhitenStrength: 0.5 },
+    geometry: geometry({ crop: rightHalf }),
+  });
+  await writeEdit(croppedOnly, {
+    geometry: geometry({ rotation: 90, crop: rightHalf }),
+    cropCommitted: false,
+  });
+  await writeFile(join(photoEditFolder({ data: at('data') }), `${photoIdForPath(damaged)}.json`), '{"par');
+  const sourcePaths = [photo, edited, croppedOnly, damaged];
+
+  const own = await batch({ sourcePaths });
+  expect(own!.results.map(({ status }) => status)).toEqual(['success', 'success', 'success', 'error']);
+  expect(own!.results[1]).toMatchObject({ warnings: ['美颜未生效：遮罩不可用'] });
+  expect(own!.warned).toBe(1);
+  const plain = await pixelsOf(join(target, '婚礼.png'));
+  expect([plain.size, plain.pixel(0, 0), plain.pixel(79, 59)]).toEqual([
+    [80, 60, 3],
+    [200, 40, 40],
+    [40, 40, 200],
+  ]);
+  const cut = await pixelsOf(join(target, 'edited.png'));
+  expect(cut.size).toEqual([40, 60, 3]);
+  expect(cut.pixel(5, 5)[2]).toBeGreaterThan(220);
+  expect((await pixelsOf(join(target, 'cropping.png'))).size).toEqual([60, 80, 3]);
+
+  const shared = { params: getDefaultParams(), geometry: geometry({ rotation: 180 }) };
+  const same = await batch({ sourcePaths: [edited], mode: 'sameParams', ...shared });
+  const [row] = same!.results;
+  const turned = await pixelsOf(row!.status === 'success' ? row.destPath : '');
+  expect([turned.size, turned.pixel(0, 0)]).toEqual([
+    [80, 60, 3],
+    [40, 40, 200],
+  ]);
+
+  const files = await readdir(target);
+  const recipe = { autoColorApplied: true };
+  for (const ai of [{ mode: 'perImageAutoColor' }, { mode: 'sameParams', ...shared, recipe }] as const) {
+    const answer = await batch({ sourcePaths: [photo], ...ai });
+    expect(answer!.results).toEqual([
+      { sourcePath: photo, status: 'error', error: expect.stringMatching(/^MODEL_MISSING:/) },
+    ]);
+  }
+  expect(await readdir(target)).toEqual(files);
+});
+
+test('a cancel lets the photo at work finish and starts no other', async () => {
+  const sourcePaths = Array.from({ length: 12 }, (_, i) => at('photos', `${i}.png`));
+  for (const path of sourcePaths) await writePhoto(path);
+  const running = batch({ sourcePaths });
+  await vi.waitUntil(() => pushed.length > 0, { interval: 1 });
+  handlers['editor:cancelBatchExport']('another job');
+  handlers['editor:cancelBatchExport']('batch-1');
+  const summary = (await running)!;
+  expect(summary).toMatchObject({ cancelled: true, total: 12, failed: 0 });
+  expect(summary.results.length).toBeLessThan(12);
+  expect(pushed).toHaveLength(summary.results.length);
+  const photos = (await readdir(target)).filter((name) => name !== BATCH_SUMMARY_FILE);
+  expect(photos).toHaveLength(summary.results.length);
+  expect(JSON.parse(await readFile(join(target, BATCH_SUMMARY_FILE), 'utf8')).cancelled).toBe(true);
+});
+
+test('a job without a usable folder or logo ends before its first photo', async () => {
+  expect(await batch({ destDir: undefined })).toBeNull();
+  await writeFile(at('file'), '');
+  await expect(batch({ destDir: at('file', 'below') })).rejects.toThrow('无法写入文件夹');
+  const watermark = { ...defaultExportWatermark(), enabled: true, imagePath: at('file') };
+  await expect(batch({ watermark })).rejects.toThrow('水印图片无法读取');
+  expect(pushed).toEqual([]);
+});
+
+test('the logo lies where it was put, at its opacity, and the clean copy beside it is without', async () => {
+  const logo = at('logo.png');
+  await sharp({ create: { width: 20, height: 10, channels: 4, background: '#ffffff' } }).toFile(logo);
+  const watermark = {
+    ...defaultExportWatermark(),
+    enabled: true,
+    imagePath: logo,
+    scale: 0.5,
+    opacity: 0.5,
+    offsetX: 0,
+    offsetY: 1,
+  };
+  const summary = await batch({ watermark, alsoExportClean: true });
+  expect(summary!.results).toEqual([
+    { sourcePath: photo, status: 'success', destPath: join(target, '婚礼.png') },
+  ]);
+  const marked = await pixelsOf(join(target, '婚礼.png'));
+  const clean = await pixelsOf(join(target, '婚礼_无水印.png'));
+  const corner = marked.pixel(0, 59);
+  for (const [i, value] of [228, 148, 148].entries()) expect(Math.abs(corner[i]! - value)).toBeLessThan(2);
+  expect([clean.pixel(0, 59), marked.pixel(0, 44), marked.pixel(31, 59), marked.pixel(79, 59)]).toEqual([
+    [200, 40, 40],
+    [200, 40, 40],
+    [200, 40, 40],
+    [40, 40, 200],
+  ]);
+});
+
+test('the open photo goes where its user says, and never over itself', async () => {
+  await openPreview(photo);
+  const save = (change: Partial<ExportImageRequest>) =>
+    handlers['editor:exportImage']({
+      params: getDefaultParams(),
+      geometry: defaultGeometry(),
+      format: 'jpeg',
+      quality: 92,
+      alsoExportClean: false,
+      suggestedFileName: 'IMG_0001.CR3',
+      ...change,
+    });
+  expect(await save({})).toBeNull();
+  expect(pushed).toEqual([]);
+  expect(dialogs.saveFile!.mock.calls[0]![0].suggestedPath).toBe(at('IMG_0001.jpg'));
+
+  dialogs.saveFile!.mockResolvedValueOnce(photo);
+  await expect(save({ format: 'png' })).rejects.toThrow('不能覆盖原照片');
+
+  await mkdir(target, { recursive: true });
+  const old = join(target, 'old.jpg');
+  await writeFile(old, 'old');
+  dialogs.saveFile!.mockResolvedValueOnce(old);
+  expect(await save({})).toBe(old);
+  expect((await sharp(old).metadata()).format).toBe('jpeg');
+
+  const params: ProcessParams = { ...getDefaultParams(), slimFace: 0.5 };
+  expect(await save({ destDir: target, suggestedFileName: 'old', params })).toBe(join(target, 'old-2.jpg'));
+  const events = pushed.map(([, event]) => event as { phase: string; ratio: number });
+  expect(events[0]!.phase).toBe('started');
+  expect(events.at(-1)).toMatchObject({ ratio: 1, warnings: ['美型未生效：缺少人脸关键点'] });
+});
+
+test.each<ExportImageFormat>(['jpeg', 'png', 'tiff', 'webp'])(
+  '%s files carry sRGB and no alpha',
+  async (format) => {
+    await batch({ format, quality: 500 });
+    const name = (await readdir(target)).find((file) => file !== BATCH_SUMMARY_FILE)!;
+    const { width, height, channels, icc, chromaSubsampling, isProgressive } = await sharp(
+      join(target, name),
+    ).metadata();
+    expect([width, height, channels]).toEqual([80, 60, 3]);
+    expect(icc!.length).toBeGreaterThan(100);
+    if (format === 'jpeg') expect([chromaSubsampling, isProgressive]).toEqual(['4:4:4', false]);
+  },
+);

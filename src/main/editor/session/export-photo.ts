@@ -1,0 +1,85 @@
+import { realpath } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import {
+  EXPORT_FORMAT_OPTIONS,
+  type ExportImageRequest,
+  type ExportProgressEvent,
+} from '#shared/export-types';
+import { extensionOf } from '#shared/photo-files';
+import type { NativeDialogs } from '#shell/port';
+import { replaceFile } from '#shell/replace-file';
+import { addCleanCopy, addPhoto, encodePhoto, exportBaseName, extensionFor } from '../export-files';
+import { giveBackRgba, holdExportMemory } from '../export-memory';
+import { AUTO_COLOR_MISSING, renderSource } from '../export-render';
+import { openSource } from '../source-decoder';
+import { watermarkStampFor } from '../watermark-stamp';
+import { sessionOfPhoto } from './state';
+
+interface Surroundings {
+  dialogs: Pick<NativeDialogs, 'saveFile'>;
+  /** Where the dialog begins. */
+  folder: string;
+  onProgress(event: ExportProgressEvent): void;
+}
+
+/** Writes the open photo to a file and answers its path, or null when the user chose no place for it. */
+export async function exportActivePhoto(
+  request: ExportImageRequest,
+  { dialogs, folder, onProgress }: Surroundings,
+): Promise<string | null> {
+  // All that is the photo's, before the user takes time for the dialog and perhaps opens another one.
+  const { sourcePath, raw, faceGeoms, bodyPose, autoColorBase } = sessionOfPhoto(request.previewSessionId);
+  const { params, geometry, format, quality, alsoExportClean, destDir } = request;
+  const extension = extensionFor(format);
+  const base = exportBaseName(request.suggestedFileName);
+
+  let chosen: string | null = null;
+  if (!destDir) {
+    const { label } = EXPORT_FORMAT_OPTIONS.find(({ id }) => id === format)!;
+    chosen = await dialogs.saveFile({
+      title: '导出照片',
+      suggestedPath: join(folder, `${base}.${extension}`),
+      filters: [{ name: label, extensions: [extension] }],
+    });
+    if (!chosen) return null;
+    if (await isSameFile(chosen, sourcePath)) throw new Error('不能覆盖原照片，请换一个文件名或文件夹');
+  }
+
+  return holdExportMemory(async () => {
+    onProgress({ phase: 'started', ratio: 0.1 });
+    if (autoColorBase) throw new Error(AUTO_COLOR_MISSING);
+    const stamp = await watermarkStampFor(request.watermark);
+    const source = await openSource(sourcePath, raw);
+    onProgress({ phase: 'progress', ratio: 0.4, message: '正在处理照片…' });
+    const frame = await renderSource(source, params, geometry, { faceGeoms, bodyPose });
+    onProgress({ phase: 'progress', ratio: 0.7, message: '正在写入文件…' });
+    const encoded = await encodePhoto(frame, { format, quality, stamp, alsoExportClean });
+    giveBackRgba(frame.pixels);
+
+    let file: string;
+    if (chosen && isNamedLike(chosen, extension)) {
+      // The user has agreed to replace what is there. That does not go for the copy beside it.
+      await replaceFile(chosen, encoded.content);
+      if (encoded.clean) await addCleanCopy(encoded.clean, dirname(chosen), chosen, extension);
+      file = chosen;
+    } else if (chosen) {
+      file = await addPhoto(encoded, dirname(chosen), exportBaseName(basename(chosen)), extension);
+    } else {
+      file = await addPhoto(encoded, destDir!, base, extension);
+    }
+    onProgress({ phase: 'progress', ratio: 1, ...(frame.warnings && { warnings: frame.warnings }) });
+    return file;
+  });
+}
+
+const SPELLINGS: Record<string, string> = { jpeg: 'jpg', tif: 'tiff' };
+
+function isNamedLike(file: string, extension: string): boolean {
+  const own = extensionOf(file);
+  return (SPELLINGS[own] ?? own) === extension;
+}
+
+async function isSameFile(a: string, b: string): Promise<boolean> {
+  const [first, second] = await Promise.all([a, b].map((path) => realpath(path).catch(() => path)));
+  return first === second;
+}

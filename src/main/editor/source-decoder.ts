@@ -1,0 +1,131 @@
+import { fork } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { DecodedPreview } from '#shared/decode-types';
+import type { RawDecodeOptions } from '#shared/editor-types';
+import { lowerPriority } from '../library/worker-process';
+import { resolvePackagedMainSibling, unpackedPath } from '../packaged-out-path';
+import { decodeSamples } from './decode-preview';
+import { createFrameExchange } from './frame-exchange';
+import type { Samples } from './photo-codec';
+
+export interface SourceRequest {
+  sourcePath: string;
+  options: RawDecodeOptions;
+}
+type Decoded = Omit<DecodedPreview, 'rgb'>;
+/** The samples themselves lie in the shared memory. */
+export type SourceReply = ({ ok: true; sampleBytes: number } & Decoded) | { ok: false; error: string };
+
+/** A photo in its full size. To be read or dropped: the next one is decoded only then. */
+export interface OpenedSource extends Decoded {
+  /** The memory given may be larger than asked for; what is read lies at its beginning. */
+  read(memory: (bytes: number) => ArrayBuffer): Promise<Samples['samples']>;
+  drop(): void;
+}
+
+const program = unpackedPath(
+  resolvePackagedMainSibling(dirname(fileURLToPath(import.meta.url)), 'source-decoder-worker.js'),
+);
+/** Run from its sources, the module has no built program beside it. */
+const isBuilt = existsSync(program);
+
+const TIMEOUT_MS = 5 * 60_000;
+
+let child: ReturnType<typeof startChild> | null = null;
+/** Settles when the photo before has been read or dropped. */
+let lastTurn = Promise.resolve();
+
+/**
+ * Decodes one photo at a time in a process of its own: a damaged file may end that process, and it is then known
+ * which one it was.
+ */
+export async function openSource(sourcePath: string, options: RawDecodeOptions = {}): Promise<OpenedSource> {
+  if (!isBuilt) {
+    const { samples, ...decoded } = await decodeSamples(sourcePath, Infinity, options);
+    return { ...decoded, read: async () => samples, drop() {} };
+  }
+  const previous = lastTurn;
+  let drop!: () => void;
+  lastTurn = new Promise((resolve) => (drop = resolve));
+  await previous;
+  try {
+    child ??= startChild();
+    const { decode, read } = child;
+    const { sampleBytes, ...decoded } = await decode({ sourcePath, options });
+    const length = 3 * decoded.width * decoded.height;
+    return {
+      ...decoded,
+      drop,
+      read: (memory) => read(memory(length * sampleBytes), length, sampleBytes).finally(drop),
+    };
+  } catch (error) {
+    drop();
+    throw error;
+  }
+}
+
+/** Gives its memory back; the next photo starts another. */
+export function endSourceDecoder() {
+  child?.end();
+}
+
+function startChild() {
+  const frames = createFrameExchange();
+  const decoder = fork(program, {
+    serialization: 'advanced',
+    execArgv: [],
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc', frames.fd],
+    // Large pages: a decoder spends more time on fresh memory than on the picture.
+    env: { ...process.env, GLIBC_TUNABLES: 'glibc.malloc.hugetlb=1' },
+  });
+  // It must not keep this process alive.
+  decoder.unref();
+  decoder.channel?.unref();
+  if (decoder.pid) lowerPriority(decoder.pid);
+
+  let settle: ((reply: SourceReply) => void) | null = null;
+  const answer = (reply: SourceReply) => {
+    settle?.(reply);
+    settle = null;
+  };
+  const ended = (reason: string) => {
+    if (child === link) child = null;
+    answer({ ok: false, error: reason });
+  };
+  decoder.on('message', (reply) => answer(reply as SourceReply));
+  decoder.on('error', (error) => ended(`照片解码程序无法运行：${error.message}`));
+  decoder.on('exit', () => {
+    ended('照片文件已损坏，解码中断');
+    // The last photo may still have to be read.
+    void lastTurn.then(() => frames.close());
+  });
+
+  const link = {
+    async decode(request: SourceRequest) {
+      const timer = setTimeout(() => {
+        answer({ ok: false, error: 'DEADLINE_EXCEEDED: 照片解码时间过长' });
+        link.end();
+      }, TIMEOUT_MS);
+      const reply = await new Promise<SourceReply>((resolve) => {
+        settle = resolve;
+        decoder.send(request, (error) => error && ended(`照片解码程序无法运行：${error.message}`));
+      });
+      clearTimeout(timer);
+      if (!reply.ok) throw new Error(reply.error);
+      return reply;
+    },
+    async read(memory: ArrayBuffer, length: number, sampleBytes: number): Promise<Samples['samples']> {
+      const into = new Uint8Array(memory);
+      await frames.read(0, length * sampleBytes, into);
+      if (sampleBytes === 4) return new Float32Array(memory, 0, length);
+      return sampleBytes === 2 ? new Uint16Array(memory, 0, length) : into.subarray(0, length);
+    },
+    end() {
+      if (child === link) child = null;
+      decoder.kill('SIGKILL');
+    },
+  };
+  return link;
+}

@@ -1,0 +1,164 @@
+import { expect, test } from 'vitest';
+import type { AutoColorAnswer } from '#shared/auto-color-types';
+import type { RequestHandlers } from '#shared/bridge/channels';
+import { HSL_BAND_KEYS } from '#shared/layered-color-grade';
+import { defaultParams, photo, startEditor } from '../../../../../tests/support/editor-store';
+
+const [a, b, c] = ['a', 'b', 'c'].map((id) => photo(id));
+
+/** With all photos in the project, and an action that is waited for. */
+async function start(handlers?: Partial<RequestHandlers>) {
+  const started = await startEditor(handlers);
+  const { useLibraryStore } = await import('../library');
+  const library = useLibraryStore();
+  library.photos = [a, b, c];
+  return {
+    ...started,
+    library,
+    async done<Result>(action: Promise<Result>): Promise<Result> {
+      await started.pass(3000);
+      return action;
+    },
+  };
+}
+
+test('a sync writes the chosen categories over what each photo has in its file', async () => {
+  const { editor, files, open, done } = await start();
+  await open(b);
+  void editor.patchParams({ skinWhitenStrength: 0.55, contrast: 0.4 });
+  editor.rotateClockwise();
+  await open(a);
+  void editor.patchParams({ exposure: 0.33, temperature: 0.2, skinWhitenStrength: 0.1 });
+  await done(Promise.resolve());
+
+  const next = await start({ 'editor:readPhotoEdit': (id) => files.get(id) ?? null });
+  await next.open(a);
+  const result = next.editor.syncCurrentEditToPhotoIds(['a', 'b', 'c', 'b'], { categories: ['color'] });
+  expect(await next.done(result)).toEqual({ applied: 2, skipped: 1 });
+  expect(next.editor).toMatchObject({
+    syncStatusMessage: '已将修图设置应用到 2 张',
+    recentlySyncedPhotoIds: [],
+    hasEditClipboard: true,
+  });
+  const color = { exposure: 0.33, temperature: 0.2, contrast: 0 };
+  expect(next.files.get('b')).toMatchObject({
+    params: { ...color, skinWhitenStrength: 0.55 },
+    geometry: { rotation: 90 },
+  });
+  expect(next.files.get('c')!.params).toMatchObject(color);
+  expect(next.files.has('a'), 'the source has not changed').toBe(false);
+
+  // Undo on the photo takes back the sync, and only that.
+  const after = await start({ 'editor:readPhotoEdit': (id) => next.files.get(id) ?? null });
+  await after.open(b);
+  expect(after.editor.params!.exposure).toBe(0.33);
+  await after.done(after.editor.undo());
+  expect(after.editor).toMatchObject({ params: { exposure: 0, contrast: 0.4 }, geometry: { rotation: 90 } });
+});
+
+test('a copied edit is pasted onto the open photo as one step, crop included', async () => {
+  const { editor, open, done, shown } = await start();
+  await open(a);
+  void editor.patchParams({ exposure: 0.3, slimFace: 0.5 });
+  editor.setAspectPreset('1:1');
+  editor.finishCrop();
+  expect(editor.copyCurrentEditSettings()).toBe(true);
+  expect(await done(editor.applyCopiedEditToPhotoIds([]))).toEqual({ applied: 0, skipped: 1 });
+  expect(editor.syncStatusMessage).toBe('目标里只有复制来源本身，请换一张照片再粘贴');
+  void editor.patchParams({ exposure: 0.9 });
+
+  await open(b);
+  editor.setParam('contrast', 0.2);
+  const pasted = editor.applyCopiedEditToPhotoIds([], { includeGeometry: true });
+  expect(await done(pasted)).toEqual({ applied: 1, skipped: 0 });
+  const geometry = { aspectPreset: '1:1' };
+  expect(editor).toMatchObject({ params: { exposure: 0.3, slimFace: 0.5, contrast: 0 }, geometry });
+  expect(editor.syncStatusMessage).toBe('已将调色+裁剪应用到 1 张');
+  expect(shown()).toMatchObject({ path: '/photos/b.jpg', exposure: 0.3 });
+  await done(editor.undo());
+  expect(editor).toMatchObject({ params: { exposure: 0, contrast: 0.2 }, geometry: { crop: null } });
+  await done(editor.redo());
+  expect(editor).toMatchObject({ params: { exposure: 0.3 }, geometry, cropCommitted: true });
+});
+
+test('a photo pasted to while it opens shows the pasted edit', async () => {
+  const { editor, files, open, pass, shown } = await start();
+  await open(a);
+  void editor.patchParams({ exposure: 0.3 });
+  editor.copyCurrentEditSettings();
+  void editor.openPhoto(b);
+  await pass(50);
+  void editor.applyCopiedEditToPhotoIds(['b']);
+  await pass(3000);
+  expect(shown()).toMatchObject({ path: '/photos/b.jpg', exposure: 0.3 });
+  expect(files.get('b')!.params.exposure).toBe(0.3);
+});
+
+/** Each photo has its own AI colour: its name tells the band. */
+const aiColor = (band: number): AutoColorAnswer => {
+  const bands = Array<number>(8).fill(0);
+  const params = { ...defaultParams(), blacks: -0.1, hslBandSaturation: bands.with(band, 0.5) };
+  return { ok: true, params: { ...params, bandIndex: band, coverage: 1, strength: 1 } };
+};
+
+test('AI colour is run on each photo anew, and stays to be done until it was', async () => {
+  let answer = aiColor(0);
+  const { editor, files, open, done } = await start({ 'editor:runAutoColor': () => answer });
+  await open(a);
+  await done(editor.runAutoColor());
+  editor.setParam('exposure', 0.2);
+  editor.setHslBandParam('hslBandSaturation', 0, 0.7);
+  editor.copyCurrentEditSettings();
+
+  const failure = { code: 'AI_MODEL_MISSING', message: '缺失', canRepair: false, diagnosticId: '1' } as const;
+  answer = { ok: false, ...failure };
+  await open(b);
+  await done(editor.applyCopiedEditToPhotoIds(['b', 'c']));
+  expect(editor.syncStatusMessage).toContain('当前照片的一键调色未成功，下次打开时会重试');
+  expect(editor.params!.exposure).toBe(0.2);
+  for (const id of ['b', 'c']) {
+    expect(files.get(id)).toMatchObject({ pendingAutoColorReplay: true, autoColorApplied: true });
+  }
+
+  answer = aiColor(1);
+  for (const target of [c, b]) {
+    await open(target);
+    expect(editor.params).toMatchObject({ exposure: 0.2, blacks: -0.1 });
+    expect(editor.params!.hslBandSaturation.slice(0, 3).map((value) => value.toFixed(2))).toEqual([
+      '0.20',
+      '0.50',
+      '0.00',
+    ]);
+    expect(files.get(target.id)).toMatchObject({ pendingAutoColorReplay: false, autoColorApplied: true });
+  }
+  await open(a);
+  await done(editor.resetParams());
+  editor.copyCurrentEditSettings();
+  await open(b);
+  await done(editor.applyCopiedEditToPhotoIds([]));
+  expect(editor).toMatchObject({ autoColorApplied: false, params: { blacks: 0 } });
+  for (const key of HSL_BAND_KEYS) expect(editor.params![key]).toEqual(defaultParams()[key]);
+});
+
+test('what can not be done is told', async () => {
+  const { editor, library, open, done } = await start();
+  expect(editor.copyCurrentEditSettings()).toBe(false);
+  expect(await done(editor.applyCopiedEditToPhotoIds(['b']))).toEqual({ applied: 0, skipped: 1 });
+  expect(editor.syncStatusMessage).toBe('请先复制一张照片的修图设置');
+  await open(a);
+  const refusals: [readonly string[], string][] = [
+    [[], '请先多选目标照片：点击设锚点 → Shift 连选，或 ⌘/Ctrl 点选'],
+    [['a'], '请再选中其他照片（当前打开的不算同步目标）'],
+  ];
+  for (const [selected, message] of refusals) {
+    library.setBatchSelectedIds(selected);
+    expect(editor.openSyncDialog()).toBe(false);
+    expect(editor.syncStatusMessage).toBe(message);
+  }
+  library.setBatchSelectedIds(['a', 'b']);
+  expect(editor.openSyncDialog()).toBe(true);
+  expect(await done(editor.syncCurrentEditToPhotoIds(['b'], { categories: [] }))).toMatchObject({
+    applied: 0,
+  });
+  expect(editor.syncStatusMessage).toBe('请至少勾选一项同步内容');
+});

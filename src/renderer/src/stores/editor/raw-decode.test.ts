@@ -1,0 +1,121 @@
+import { expect, test } from 'vitest';
+import type { RequestHandlers } from '#shared/bridge/channels';
+import type { RawDecodeOptions } from '#shared/editor-types';
+import type { PreviewOpenResult } from '#shared/preview-session-types';
+import { photo, startEditor } from '../../../../../tests/support/editor-store';
+
+const raw = photo('raw', { path: '/photos/raw.dng' });
+
+/** A main process that decodes the open photo as it was told last, and tells what was asked of it. */
+async function startWithRaw(more: Partial<RequestHandlers> = {}) {
+  const calls: string[] = [];
+  let choices: RawDecodeOptions = {};
+  let sessions = 0;
+  const decode = async (call: string, change: RawDecodeOptions): Promise<PreviewOpenResult> => {
+    calls.push(call);
+    const builtOn = { ...choices, ...change };
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    choices = builtOn;
+    const { rawSource: decodeSource, rawWbMode: wbMode } = choices;
+    return {
+      width: 6,
+      height: 4,
+      sourceWidth: 6000,
+      sourceHeight: 4000,
+      sourceLongEdge: 6000,
+      previewSessionId: `raw-${++sessions}`,
+      raw: { decodeSource, wbMode } as never,
+    };
+  };
+  const libraw = { rawSource: 'libraw' } as const;
+  const started = await startEditor({
+    'editor:openPreview': (_path, _edge, options) => decode('open', options!),
+    'editor:setRawDecodeSource': (rawSource) => decode(rawSource, { rawSource, wbTemperature: 0, wbTint: 0 }),
+    'editor:setRawWbMode': (rawWbMode) => decode(rawWbMode, { ...libraw, rawWbMode }),
+    'editor:setRawWbSliders': (wbTemperature, wbTint) =>
+      decode(`sliders ${wbTemperature} ${wbTint}`, { ...libraw, wbTemperature, wbTint }),
+    'editor:setRawLensCorrect': (lensCorrect) => decode(`lens ${lensCorrect}`, { ...libraw, lensCorrect }),
+    'editor:setRawDenoiseMode': (denoiseMode) => decode(denoiseMode, { ...libraw, denoiseMode }),
+    'editor:renderPreview': (_params, request) => ({
+      width: 6,
+      height: 4,
+      pixels: new Uint8ClampedArray(96),
+      renderRequestId: request!.renderRequestId,
+      paramsRevision: request!.paramsRevision,
+      previewPass: request!.previewPass,
+    }),
+    ...more,
+  });
+  await started.open(raw);
+  await started.pass(2000);
+  calls.length = 0;
+  return { ...started, calls, developed: () => choices };
+}
+
+test('each choice is developed once, with the sliders in the pixels', async () => {
+  const { editor, calls, files, pass, developed } = await startWithRaw();
+  expect(editor).toMatchObject({ rawSource: 'embedded', rawDenoiseMode: 'auto', status: 'ready' });
+  void editor.setRawDecodeSource('embedded');
+  void editor.setRawDecodeSource('sideways' as never);
+  editor.setParam('temperature', 0.2);
+  await pass(500);
+  expect(calls).toEqual([]);
+
+  void editor.setRawDecodeSource('libraw');
+  await pass(100);
+  expect(editor.status).toBe('loading');
+  await pass(3000);
+  expect(calls.splice(0)).toEqual(['libraw', 'sliders 0.2 0']);
+  expect(editor).toMatchObject({ rawSource: 'libraw', status: 'ready' });
+
+  // A quick hand: the second value is developed when the first one is done, and nothing in between.
+  for (const temperature of [0.3, 0.4, 0.5]) {
+    editor.setParam('temperature', temperature);
+    editor.endInteractivePreview('keyboard');
+    await pass(50);
+  }
+  await pass(4000);
+  expect(calls.splice(0)).toEqual(['sliders 0.3 0', 'sliders 0.5 0']);
+  void editor.undo();
+  await pass(3000);
+  expect(calls.splice(0)).toEqual(['sliders 0.4 0']);
+
+  void editor.setRawWbMode('cloudy');
+  void editor.setRawLensCorrect(false);
+  void editor.setRawDenoiseMode('strong');
+  await pass(5000);
+  expect(calls.splice(0)).toEqual(['cloudy', 'lens false', 'strong']);
+  const choices = { rawSource: 'libraw', rawWbMode: 'cloudy', lensCorrect: false } as const;
+  expect(editor).toMatchObject({ ...choices, rawDenoiseMode: 'strong', status: 'ready' });
+  expect(developed()).toEqual({ ...choices, denoiseMode: 'strong', wbTemperature: 0.4, wbTint: 0 });
+  expect(files.get('raw')).toMatchObject({ ...choices, rawDenoiseMode: 'strong' });
+});
+
+test('a failure leaves the choice as it was, and another photo takes no answer', async () => {
+  const { editor, calls, files, pass, open } = await startWithRaw({
+    'editor:setRawWbMode': () => {
+      throw new Error('LibRaw: unsupported');
+    },
+  });
+  void editor.setRawWbMode('shade');
+  await pass(100);
+  expect(editor).toMatchObject({ status: 'error', error: 'LibRaw: unsupported', rawWbMode: 'as_shot' });
+
+  void editor.setRawLensCorrect(false);
+  await pass(500);
+  await open(photo('b'));
+  expect(calls).toEqual(['lens false', 'open']);
+  expect(editor).toMatchObject({ lensCorrect: true, rawSource: 'embedded' });
+  expect(files.get('b')).toBeUndefined();
+});
+
+test('a larger decode and a choice made meanwhile do not undo each other', async () => {
+  const { editor, pass, developed } = await startWithRaw();
+  void editor.setRawDenoiseMode('light');
+  void editor.refreshPreviewResolution(3000);
+  void editor.setRawWbMode('daylight');
+  await pass(6000);
+  const expected = { rawSource: 'libraw', rawWbMode: 'daylight' };
+  expect(editor).toMatchObject({ ...expected, rawDenoiseMode: 'light', previewLongEdge: 3000 });
+  expect(developed()).toMatchObject({ ...expected, denoiseMode: 'light' });
+});
