@@ -5,8 +5,8 @@ import { startApp } from '../tests/support/app';
 
 const MOVE_MS = 1000 / 60;
 
-/** The real window with a 24-megapixel photo on its retouch page. */
-export async function openWindow() {
+/** The real window with photos on its retouch page: one of 24 megapixels, unless others are made. */
+export async function openWindow(makePhotos = makeLargePhoto) {
   const app = await startApp({ signedIn: true });
 
   async function evaluate<T>(expression: string) {
@@ -31,10 +31,10 @@ export async function openWindow() {
       }
     })()`);
 
-  const photo = join(app.dataDir, 'photos', 'a.jpg');
-  await mkdir(join(app.dataDir, 'photos'));
-  await photograph(6000, 4000).jpeg({ quality: 92 }).toFile(photo);
-  app.desktop.openFiles = () => [photo];
+  const folder = join(app.dataDir, 'photos');
+  await mkdir(folder);
+  const photos = await makePhotos(folder);
+  app.desktop.openFiles = () => photos;
   await evaluate(`(async () => {
     for (;;) {
       const button = [...document.querySelectorAll('button')].find((b) => b.textContent.includes('打开照片'));
@@ -57,10 +57,26 @@ export async function openWindow() {
     return find(`[role=slider][aria-label^="${label}"]:not([aria-disabled=true])`);
   }
 
+  /** The times between the frames that the window draws meanwhile. */
+  async function measureFrames(act: () => Promise<unknown>) {
+    await evaluate(`(() => {
+      window.frames = [];
+      let last = 0;
+      requestAnimationFrame(function tick(now) {
+        if (last) window.frames.push(now - last);
+        last = now;
+        window.nextTick = requestAnimationFrame(tick);
+      });
+    })()`);
+    await act();
+    return evaluate<number[]>('cancelAnimationFrame(window.nextTick), window.frames');
+  }
+
   return {
     evaluate,
     find,
     findSlider,
+    measureFrames,
     mouse: (type: string, x: number, y: number, more?: object) =>
       app.cdp('Input.dispatchMouseEvent', {
         type,
@@ -76,6 +92,12 @@ export async function openWindow() {
       await rm(app.dataDir, { recursive: true, force: true });
     },
   };
+}
+
+async function makeLargePhoto(folder: string) {
+  const photo = join(folder, 'a.jpg');
+  await photograph(6000, 4000).jpeg({ quality: 92 }).toFile(photo);
+  return [photo];
 }
 
 /** As often as a hand's movement reaches the page. */

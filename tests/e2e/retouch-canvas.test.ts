@@ -22,7 +22,7 @@ beforeAll(async () => {
   const photo = join(app.dataDir, 'a.jpg');
   await takePhoto(photo);
   app.desktop.openFiles = () => [photo];
-  await page.getByRole('button', { name: '打开照片' }).click();
+  await page.getByRole('button', { name: '打开照片' }).first().click();
   await page.waitForFunction(() => (document.querySelector('canvas')?.width ?? 0) > 600);
 });
 
