@@ -151,7 +151,7 @@ test('a new start finds the order, the marks and the edit', async () => {
   await app.quit();
   app = await launchApp({ dataDir: app.dataDir });
   page = app.page;
-  await page.getByText(/5 张/).click();
+  await page.getByRole('button', { name: 'a', exact: true }).click();
   await cell('a').click();
   await page.getByRole('combobox', { name: '排序' }).click();
   await page.getByRole('option', { name: '手动排序' }).click();
