@@ -5,8 +5,10 @@ import { startApp } from '../tests/support/app';
 
 const MOVE_MS = 1000 / 60;
 
-/** The real window with photos on its retouch page: one of 24 megapixels, unless others are made. */
-export async function openWindow(makePhotos = makeLargePhoto) {
+export type Window = Awaited<ReturnType<typeof openWindow>>;
+
+/** The real window with photos on its retouch page: one of 24 megapixels, or those that `shoot` makes. */
+export async function openWindow(shoot = takeOnePhoto) {
   const app = await startApp({ signedIn: true });
 
   async function evaluate<T>(expression: string) {
@@ -33,7 +35,7 @@ export async function openWindow(makePhotos = makeLargePhoto) {
 
   const folder = join(app.dataDir, 'photos');
   await mkdir(folder);
-  const photos = await makePhotos(folder);
+  const photos = await shoot(folder);
   app.desktop.openFiles = () => photos;
   await evaluate(`(async () => {
     for (;;) {
@@ -94,7 +96,7 @@ export async function openWindow(makePhotos = makeLargePhoto) {
   };
 }
 
-async function makeLargePhoto(folder: string) {
+async function takeOnePhoto(folder: string): Promise<string[]> {
   const photo = join(folder, 'a.jpg');
   await photograph(6000, 4000).jpeg({ quality: 92 }).toFile(photo);
   return [photo];

@@ -3,6 +3,7 @@ import { computed } from 'vue';
 import { AI_USER_COPY } from '#shared/ai-runtime';
 import { rotatedDimensions } from '#shared/editor-types';
 import * as aiColor from './ai-color';
+import * as aiRuntimeCard from './ai-runtime-card';
 import * as batchPreflight from './batch-preflight';
 import { counters } from './counters';
 import * as crop from './crop';
@@ -47,6 +48,7 @@ export const useEditorStore = defineStore('editor', () => ({
   ...resets,
   ...undo,
   ...aiColor,
+  ...aiRuntimeCard,
   ...rawDecode,
   ...editTransfer,
   ...editPresets,
