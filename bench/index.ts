@@ -8,7 +8,17 @@ import { memory, session } from './session';
 import { printTable, type Benchmark } from './measure';
 import { retouch } from './retouch';
 
-const benchmarks: Benchmark[] = [liveLoop, canvasMotion, retouch, session, memory, library, gallery, grade, decode];
+const benchmarks: Benchmark[] = [
+  liveLoop,
+  canvasMotion,
+  retouch,
+  session,
+  memory,
+  library,
+  gallery,
+  grade,
+  decode,
+];
 
 /** Runs those whose name contains one of the given words, or all. */
 export async function run(words: string[]) {
