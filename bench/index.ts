@@ -1,5 +1,6 @@
 import { canvasMotion } from './canvas-motion';
 import { decode } from './decode';
+import { exportBatch } from './export';
 import { gallery } from './gallery';
 import { grade } from './grade';
 import { library } from './library';
@@ -18,6 +19,7 @@ const benchmarks: Benchmark[] = [
   gallery,
   grade,
   decode,
+  exportBatch,
 ];
 
 /** Runs those whose name contains one of the given words, or all. */
