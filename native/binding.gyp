@@ -27,6 +27,7 @@
       'src/raw/camera_look.cpp',
       'src/raw/denoise.cpp',
       'src/raw/develop.cpp',
+      'src/raw/dht.cpp',
       'src/raw/highlights.cpp',
       'src/raw/lens_correction.cpp',
       'src/raw/mosaic.cpp',
