@@ -52,6 +52,8 @@ export type BatchExportItemResult =
       status: 'success';
       /** The file with the watermark, when there is one. */
       destPath: string;
+      /** The second file, without the watermark. */
+      cleanPath?: string;
       /** One text for each effect that could not be applied. */
       warnings?: string[];
     }

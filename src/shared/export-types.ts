@@ -36,6 +36,8 @@ export interface ExportProgressEvent {
   message?: string;
   /** With the last event: one text for each effect that could not be applied. */
   warnings?: string[];
+  /** With the last event: the second file, without the watermark. */
+  cleanPath?: string;
 }
 
 /** One row of the export list. */
@@ -52,4 +54,6 @@ export interface ExportHistoryJob {
   /** In ms since the epoch, as is the end. */
   createdAt: number;
   finishedAt: number | null;
+  /** Why it failed, or which effects are missing in its files. */
+  message?: string;
 }

@@ -1,24 +1,263 @@
 import { defineStore } from 'pinia';
-import { computed, shallowRef } from 'vue';
+import { computed, shallowRef, type ShallowRef } from 'vue';
+import type { BatchExportProgress, BatchExportRequest, BatchExportSummary } from '#shared/batch-export-types';
+import { clamp } from '#shared/clamp';
+import type { ExportHistoryJob } from '#shared/export-types';
+import { isRecord } from '#shared/is-record';
+import { failureText } from '../lib/failure-text';
+import { toIpcSafe } from '../lib/ipc-clone';
+import { loadStored, store } from '../lib/stored-value';
+import { showToast } from '../ui/toast';
+import { useLibraryStore } from './library';
 
-export interface ExportJob {
-  jobId: string;
-  status: 'running' | 'done' | 'error' | 'cancelled';
+const HISTORY_STORAGE_KEY = 'pellux-studio.export-history.v1';
+const HISTORY_LIMIT = 50;
+
+export type BatchExportJob = Omit<BatchExportRequest, 'jobId'>;
+
+/** What is known of a job beyond its row, from its start until `reset`. */
+export interface LiveExport {
+  id: string;
+  status: 'running' | 'done' | 'error';
+  total: number;
+  /** Finished photos, failed ones included. */
+  completed: number;
+  /** 0..1 */
+  ratio: number;
+  /** The step under way, or why the job failed. */
+  message: string | null;
+  /** The photo last reported. */
+  currentSourcePath: string | null;
+  /** Of a batch. */
+  summary: BatchExportSummary | null;
+  /** The photo under way is still finished. */
+  cancelling: boolean;
+  /** Of a single export: the second file, without the watermark. */
+  cleanPath: string | null;
 }
 
-/** The exports of this run, single ones included. */
-export const useBatchExportStore = defineStore('batchExport', () => {
-  const jobs = shallowRef<readonly ExportJob[]>([]);
-  const runningJobs = computed(() => jobs.value.filter(({ status }) => status === 'running'));
+let jobCounter = 0;
 
-  /** Answers the written file's path, null when the user chose no place for it. */
-  function trackSingleExport(
-    _name: string,
-    _sourcePath: string,
-    work: () => Promise<string | null>,
-  ): Promise<string | null> {
-    return work();
+/** Every export of this page, and the list of the latest ones. A batch and a single export may run side by side. */
+export const useBatchExportStore = defineStore('batchExport', () => {
+  /** Newest first. */
+  const history = shallowRef(loadHistory());
+  const batch = shallowRef<LiveExport | null>(null);
+  const single = shallowRef<LiveExport | null>(null);
+
+  const runningJobs = computed(() => history.value.filter(({ status }) => status === 'running'));
+  const finishedJobs = computed(() => history.value.filter(({ status }) => status !== 'running'));
+
+  const liveExport = (jobId: string) =>
+    [batch.value, single.value].find((live) => live?.id === jobId && live.status === 'running') ?? null;
+
+  function setHistory(rows: ExportHistoryJob[]) {
+    history.value = rows;
+    store(HISTORY_STORAGE_KEY, '[batchExport] failed to persist history', () => rows.slice(0, HISTORY_LIMIT));
   }
 
-  return { jobs, runningJobs, trackSingleExport };
+  function patchHistory(jobId: string, fields: Partial<ExportHistoryJob>) {
+    setHistory(history.value.map((row) => (row.id === jobId ? { ...row, ...fields } : row)));
+  }
+
+  function removeHistory(...jobIds: string[]) {
+    setHistory(history.value.filter(({ id }) => !jobIds.includes(id)));
+  }
+
+  function clearFinishedHistory() {
+    setHistory(runningJobs.value);
+  }
+
+  function begin(live: ShallowRef<LiveExport | null>, kind: 'batch' | 'single', name: string, total: number) {
+    const createdAt = Date.now();
+    const id = `${kind}-${createdAt}-${++jobCounter}`;
+    live.value = {
+      id,
+      status: 'running',
+      total,
+      completed: 0,
+      ratio: 0,
+      message: null,
+      currentSourcePath: null,
+      summary: null,
+      cancelling: false,
+      cleanPath: null,
+    };
+    const counts = { total, succeeded: 0, failed: 0 };
+    const row = {
+      id,
+      name,
+      ...counts,
+      status: 'running',
+      destDir: null,
+      createdAt,
+      finishedAt: null,
+    } as const;
+    setHistory([row, ...history.value]);
+    return id;
+  }
+
+  function end(jobId: string, fields: Partial<ExportHistoryJob>) {
+    patchHistory(jobId, { ...fields, finishedAt: Date.now() });
+  }
+
+  function patchLive(live: ShallowRef<LiveExport | null>, fields: Partial<LiveExport>) {
+    if (live.value) live.value = { ...live.value, ...fields };
+  }
+
+  /** Answers when the batch has ended; null when nothing was exported. */
+  async function start(job: BatchExportJob, jobName = ''): Promise<BatchExportSummary | null> {
+    const total = job.sourcePaths.length;
+    if (batch.value?.status === 'running' || total === 0) return null;
+    const id = begin(batch, 'batch', jobName.trim() || `批量导出_${total}张`, total);
+    console.info(`[batchExport] start: job=${id} mode=${job.mode} count=${total} format=${job.format}`);
+
+    const library = useLibraryStore();
+    // Another project may be open before the end.
+    const photoIds = new Map(library.photos.map((photo) => [photo.path, photo.id]));
+    let succeeded = 0;
+    const follow = ({ jobId, completed, status, sourcePath }: BatchExportProgress) => {
+      if (jobId !== id) return;
+      if (status === 'success') {
+        succeeded++;
+        const photoId = photoIds.get(sourcePath);
+        if (photoId) library.markExported(photoId);
+      }
+      patchLive(batch, { completed, ratio: completed / total, currentSourcePath: sourcePath });
+      patchHistory(id, { succeeded, failed: completed - succeeded });
+    };
+    const stopFollowing = api.batchExport.onProgress(follow);
+
+    try {
+      const summary = await api.batchExport.start(toIpcSafe({ jobId: id, ...job }));
+      if (!summary) {
+        batch.value = null;
+        removeHistory(id);
+        console.info(`[batchExport] job=${id} cancelled before starting (dialog dismissed)`);
+        return null;
+      }
+      const { destDir, failed, warned, cancelled } = summary;
+      patchLive(batch, { status: 'done', summary });
+      end(id, {
+        status: cancelled ? 'cancelled' : 'done',
+        succeeded: summary.succeeded,
+        failed,
+        destDir,
+        ...(warned > 0 && { message: `${warned} 张有未生效效果` }),
+      });
+      console.info(`[batchExport] job=${id} done: ${summary.succeeded}/${total} succeeded, ${failed} failed`);
+      return summary;
+    } catch (failure) {
+      const message = failureText(failure, '导出失败');
+      patchLive(batch, { status: 'error', message });
+      end(id, { status: 'error', failed: total - succeeded, message });
+      console.error(`[batchExport] job=${id} failed:`, message);
+      return null;
+    } finally {
+      stopFollowing();
+    }
+  }
+
+  /** The batch ends after the photo under way. Single exports can't be cancelled. */
+  async function cancel() {
+    if (batch.value?.status !== 'running') return;
+    patchLive(batch, { cancelling: true });
+    await api.batchExport.cancel(batch.value.id);
+  }
+
+  function beginSingleExport(name: string, sourcePath: string): string {
+    const id = begin(single, 'single', name, 1);
+    patchLive(single, { ratio: 0.08, message: '准备导出…', currentSourcePath: sourcePath });
+    return id;
+  }
+
+  function setSingleExportProgress(ratio: number, message?: string) {
+    patchLive(single, { ratio: clamp(ratio, 0, 1), ...(message && { message }) });
+  }
+
+  function finishSingleExport(jobId: string, savedPath: string, warnings: readonly string[] = []) {
+    const destDir = /^(.*)[\\/]/.exec(savedPath)?.[1] ?? savedPath;
+    const message = warnings.join('；');
+    patchLive(single, { status: 'done', completed: 1, ratio: 1, message: '导出完成' });
+    end(jobId, { status: 'done', succeeded: 1, destDir, ...(message && { message }) });
+  }
+
+  function failSingleExport(jobId: string, message: string) {
+    patchLive(single, { status: 'error', message });
+    end(jobId, { status: 'error', failed: 1, message });
+  }
+
+  /**
+   * `work` exports the photo and answers the written file's path, null when the user chose no place for it. The
+   * answer and a failure pass on to the caller.
+   */
+  async function trackSingleExport(
+    name: string,
+    sourcePath: string,
+    work: () => Promise<string | null>,
+  ): Promise<string | null> {
+    let id: string | undefined;
+    let warnings: string[] = [];
+    const stopFollowing = api.editor.onExportProgress?.((event) => {
+      if (event.phase === 'started') {
+        id ??= beginSingleExport(name, sourcePath);
+        if (event.ratio !== undefined) setSingleExportProgress(event.ratio, '已选择保存位置…');
+      } else if (id) {
+        setSingleExportProgress(event.ratio ?? single.value!.ratio, event.message);
+        if (event.cleanPath) patchLive(single, { cleanPath: event.cleanPath });
+        warnings = event.warnings ?? warnings;
+      }
+    });
+    try {
+      const savedPath = await work();
+      if (savedPath) {
+        finishSingleExport((id ??= beginSingleExport(name, sourcePath)), savedPath, warnings);
+        if (warnings.length > 0) showToast(`已导出「${name}」，${warnings.join('；')}`, { duration: 8000 });
+      } else if (id) {
+        single.value = null;
+        removeHistory(id);
+      }
+      return savedPath;
+    } catch (failure) {
+      const message = failureText(failure, '导出失败');
+      failSingleExport((id ??= beginSingleExport(name, sourcePath)), message);
+      showToast(`「${name}」导出失败：${message}`, { duration: 8000, tone: 'error' });
+      throw failure;
+    } finally {
+      stopFollowing?.();
+    }
+  }
+
+  /** Forgets how ended jobs went; their rows stay. */
+  function reset() {
+    for (const live of [batch, single]) if (live.value?.status !== 'running') live.value = null;
+  }
+
+  return {
+    history,
+    batch,
+    single,
+    runningJobs,
+    finishedJobs,
+    liveExport,
+    start,
+    cancel,
+    trackSingleExport,
+    removeHistory,
+    clearFinishedHistory,
+    reset,
+  };
 });
+
+function loadHistory(): ExportHistoryJob[] {
+  const stored = loadStored(HISTORY_STORAGE_KEY, '[batchExport] failed to load history', Array.isArray);
+  const rows = ((stored ?? []) as unknown[]).filter(isRecord) as unknown as ExportHistoryJob[];
+  // What still ran has ended with the application.
+  return rows
+    .slice(0, HISTORY_LIMIT)
+    .map((row) =>
+      row.status === 'running'
+        ? { ...row, status: 'cancelled', finishedAt: row.finishedAt ?? Date.now() }
+        : row,
+    );
+}

@@ -1,0 +1,145 @@
+import { createPinia, setActivePinia } from 'pinia';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { BatchExportRequest, BatchExportSummary } from '#shared/batch-export-types';
+import { createLocalApi } from '#shared/bridge/connection';
+import { createBridgeRegistry } from '#shared/bridge/registry';
+import type { ExportProgressEvent } from '#shared/export-types';
+import type { LibraryPhoto } from '#shared/library-types';
+import { toasts } from '../ui/toast';
+import { useBatchExportStore, type BatchExportJob } from './batch-export';
+import { useLibraryStore } from './library';
+
+const KEY = 'pellux-studio.export-history.v1';
+const saved = new Map<string, string>();
+let registry: ReturnType<typeof createBridgeRegistry>;
+let request: BatchExportRequest;
+let answer: (summary: BatchExportSummary | null) => void;
+let refuse: (error: Error) => void;
+
+beforeEach(() => {
+  saved.clear();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => saved.get(key) ?? null,
+    setItem: (key: string, value: string) => void saved.set(key, value),
+  });
+  for (const method of ['info', 'error'] as const) vi.spyOn(console, method).mockReturnValue();
+  registry = createBridgeRegistry();
+  registry.serve({
+    'editor:startBatchExport': (job) => {
+      request = job;
+      return new Promise((resolve, reject) => ([answer, refuse] = [resolve, reject]));
+    },
+  });
+  vi.stubGlobal('api', createLocalApi(registry));
+  setActivePinia(createPinia());
+});
+
+const job = (...sourcePaths: string[]): BatchExportJob => ({
+  sourcePaths,
+  mode: 'perPhotoEdits',
+  format: 'jpeg',
+  quality: 90,
+  alsoExportClean: false,
+});
+
+const settle = () => new Promise((resolve) => setTimeout(resolve));
+const photo = (id: string) => ({ id, path: `/${id}.jpg`, name: `${id}.jpg` }) as LibraryPhoto;
+const tell = (completed: number, sourcePath: string, status: 'success' | 'error' = 'success') => {
+  const { jobId, sourcePaths } = request;
+  const progress = { jobId, completed, total: sourcePaths.length, status, sourcePath };
+  registry.push('editor:batchExportProgress', progress);
+  return settle();
+};
+const tellSingle = (event: ExportProgressEvent) => {
+  registry.push('editor:exportProgress', event);
+  return settle();
+};
+const summary = (more: Partial<BatchExportSummary>): BatchExportSummary => ({
+  destDir: '/out',
+  total: 3,
+  succeeded: 1,
+  failed: 1,
+  warned: 0,
+  cancelled: false,
+  results: [],
+  ...more,
+});
+
+test('a batch and a single export each keep their row, and mark their photos', async () => {
+  const exports = useBatchExportStore();
+  const library = useLibraryStore();
+  library.photos = [photo('a'), photo('b'), photo('c')];
+  const ended = exports.start(job('/a.jpg', '/b.jpg', '/c.jpg'), ' ');
+  await settle();
+  // The user has opened another project.
+  library.photos = [];
+  await tell(1, '/a.jpg');
+
+  let save: (path: string) => void = () => {};
+  const exported = exports.trackSingleExport('x.jpg', '/x.jpg', () => new Promise((done) => (save = done)));
+  await tellSingle({ phase: 'progress', ratio: 0.9 });
+  expect(exports.single, 'nothing before it is known where the file goes').toBeNull();
+  await tellSingle({ phase: 'started', ratio: 0.1 });
+  await tell(2, '/b.jpg', 'error');
+  expect(await exports.start(job('/d.jpg')), 'one batch at a time').toBeNull();
+  expect(exports.runningJobs).toMatchObject([
+    { name: 'x.jpg', total: 1 },
+    { name: '批量导出_3张', succeeded: 1, failed: 1 },
+  ]);
+  expect(exports.liveExport(request.jobId)).toMatchObject({ completed: 2, currentSourcePath: '/b.jpg' });
+
+  const warnings = ['美型未生效：没有找到人脸'];
+  await tellSingle({ phase: 'progress', ratio: 1, warnings });
+  save('C:\\out\\x.jpg');
+  expect(await exported).toBe('C:\\out\\x.jpg');
+  answer(summary({ cancelled: true }));
+  await ended;
+  expect(exports.history).toMatchObject([
+    { status: 'done', succeeded: 1, destDir: 'C:\\out', message: warnings[0] },
+    { status: 'cancelled', succeeded: 1, failed: 1, total: 3, destDir: '/out' },
+  ]);
+  expect(toasts.at(-1)?.text).toContain(warnings[0]);
+  expect(library.exportedIds).toEqual(['a']);
+});
+
+test('a dismissed dialog leaves no row, a failure tells its reason and counts every photo', async () => {
+  const exports = useBatchExportStore();
+  const dismissed = exports.start(job('/a.jpg'));
+  await settle();
+  answer(null);
+  await dismissed;
+  await exports.trackSingleExport('a', '/a.jpg', async () => {
+    await tellSingle({ phase: 'started' });
+    return null;
+  });
+  expect(exports).toMatchObject({ history: [], batch: null, single: null });
+
+  const failed = exports.start(job('/a.jpg', '/b.jpg', '/c.jpg'));
+  await settle();
+  await tell(1, '/a.jpg');
+  refuse(new Error('无法写入文件夹'));
+  await failed;
+  const broken = exports.trackSingleExport('a', '/a.jpg', () => Promise.reject(new Error('磁盘已满')));
+  await expect(broken).rejects.toThrow('磁盘已满');
+  expect(exports.history).toMatchObject([
+    { status: 'error', failed: 1, message: '磁盘已满' },
+    { status: 'error', succeeded: 1, failed: 2, message: '无法写入文件夹' },
+  ]);
+  expect(exports.batch).toMatchObject({ status: 'error', message: '无法写入文件夹' });
+});
+
+test('after a killed application the list tells how far the batch came', async () => {
+  const rows = Array.from({ length: 60 }, (_, index) => ({ id: `batch-${index}`, status: 'done' }));
+  saved.set(KEY, JSON.stringify([...rows, null]));
+  const exports = useBatchExportStore();
+  void exports.start(job('/a.jpg', '/b.jpg'));
+  await settle();
+  await tell(1, '/a.jpg');
+
+  setActivePinia(createPinia());
+  const { history, runningJobs } = useBatchExportStore();
+  expect(history).toHaveLength(50);
+  expect(history[0]).toMatchObject({ status: 'cancelled', succeeded: 1, total: 2 });
+  expect(history[0]!.finishedAt).toBeGreaterThan(0);
+  expect(runningJobs).toEqual([]);
+});
