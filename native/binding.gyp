@@ -35,6 +35,7 @@
       'src/raw/white_balance.cpp',
       'src/resample.cpp',
       'src/scratch.cpp',
+      'src/shrink.cpp',
       'src/surroundings.cpp',
       'src/thread_pool.cpp',
       'src/window.cpp',

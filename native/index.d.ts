@@ -78,6 +78,15 @@ export function framePicture(
 /** Fills `rgba` with the same bytes that `quantizeSrgbF32ToRgba8` makes. */
 export function quantizeRgba<Rgba extends Uint8ClampedArray>(rgb: Float32Array, rgba: Rgba): Promise<Rgba>;
 
+/** A smaller frame, each of its pixels the mean of the area it covers; at once, in a few milliseconds. */
+export function shrinkFrame(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  targetWidth: number,
+  targetHeight: number,
+): Float32Array;
+
 /** Of any content. Filling it costs a large picture far less than filling a plain new array. */
 export function newFrame(length: number): Float32Array<ArrayBuffer>;
 
