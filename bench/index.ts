@@ -3,10 +3,10 @@ import { decode } from './decode';
 import { grade } from './grade';
 import { library } from './library';
 import { liveLoop } from './live-loop';
-import { memory, session } from './session';
+import { renders, session } from './session';
 import { printTable, type Benchmark } from './measure';
 
-const benchmarks: Benchmark[] = [liveLoop, canvasMotion, session, memory, library, grade, decode];
+const benchmarks: Benchmark[] = [liveLoop, canvasMotion, session, renders, library, grade, decode];
 
 /** Runs those whose name contains one of the given words, or all. */
 export async function run(words: string[]) {

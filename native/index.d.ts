@@ -25,7 +25,7 @@ export interface FrameWorkOptions {
 
 /** A style look for one frame. Its arrays are read in place, like the frame. */
 export interface GradeLook {
-  /** `styleLutSize`³ colours in linear light for linear light, the red index running fastest. */
+  /** `styleLutSize`³ encoded colours for encoded ones, within 0..1, the red index running fastest. */
   styleLutData: Float32Array;
   styleLutSize: number;
   /** 0..1: how much of it shows. */

@@ -53,7 +53,13 @@ export async function quantizeSrgbToRgba8OffMain(
   return rgba;
 }
 
-function quantizeIn(thread: Worker, rgb: Float32Array, width: number, height: number, transferInput: boolean) {
+function quantizeIn(
+  thread: Worker,
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  transferInput: boolean,
+) {
   return new Promise<Rgba>((resolve, reject) => {
     const id = ++lastId;
     const handOver = transferInput && proven && canTransferTypedArray(rgb);
