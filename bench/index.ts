@@ -1,12 +1,24 @@
 import { canvasMotion } from './canvas-motion';
 import { decode } from './decode';
+import { exportBatch } from './export';
 import { grade } from './grade';
 import { library } from './library';
 import { liveLoop } from './live-loop';
 import { renders, session } from './session';
 import { printTable, type Benchmark } from './measure';
+import { retouch } from './retouch';
 
-const benchmarks: Benchmark[] = [liveLoop, canvasMotion, session, renders, library, grade, decode];
+const benchmarks: Benchmark[] = [
+  liveLoop,
+  canvasMotion,
+  retouch,
+  session,
+  renders,
+  library,
+  grade,
+  decode,
+  exportBatch,
+];
 
 /** Runs those whose name contains one of the given words, or all. */
 export async function run(words: string[]) {

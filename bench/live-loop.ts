@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Benchmark } from './measure';
-import { atPointerPace, openWindow } from './open-window';
+import { atPointerPace, openWindow, type Window } from './open-window';
 
 const MOVES = 300;
 
@@ -10,32 +10,35 @@ export const liveLoop: Benchmark = {
   async measure() {
     const window = await openWindow();
     try {
-      const { x, y, width, height } = await window.findSlider('曝光');
-      await window.evaluate(`(() => {
-        window.moves = [];
-        window.times = [];
-        const note = (event) => window.moves.push({ at: event.timeStamp, seen: performance.now() });
-        addEventListener('pointermove', note, true);
-        addEventListener('pointerrawupdate', note, true);
-        new PerformanceObserver((list) => {
-          for (const { startTime, duration } of list.getEntriesByName('input-to-paint')) {
-            const move = window.moves.findLast(({ seen }) => seen <= startTime + 0.01);
-            if (move) window.times.push(startTime + duration - move.at);
-          }
-        }).observe({ type: 'measure' });
-      })()`);
-
-      const at = (share: number) => [x + share * width, y + height / 2] as const;
-      await window.mouse('mousePressed', ...at(0.5));
-      await atPointerPace(MOVES, (move) =>
-        window.mouse('mouseMoved', ...at(0.5 + 0.4 * Math.sin(move / 20))),
-      );
-      await window.mouse('mouseReleased', ...at(0.5));
-      await pause(200);
-      const values = await window.evaluate<number[]>('window.times');
+      const values = await dragExposure(window);
       return [{ what: 'drag: input to paint', unit: 'ms', values, goal: { at: 'p95', value: 17 } }];
     } finally {
       await window.close();
     }
   },
 };
+
+export async function dragExposure(window: Window): Promise<number[]> {
+  const { x, y, width, height } = await window.findSlider('曝光');
+  await window.evaluate(`(() => {
+    window.times = [];
+    if (window.moves) return;
+    window.moves = [];
+    const note = (event) => window.moves.push({ at: event.timeStamp, seen: performance.now() });
+    addEventListener('pointermove', note, true);
+    addEventListener('pointerrawupdate', note, true);
+    new PerformanceObserver((list) => {
+      for (const { startTime, duration } of list.getEntriesByName('input-to-paint')) {
+        const move = window.moves.findLast(({ seen }) => seen <= startTime + 0.01);
+        if (move) window.times.push(startTime + duration - move.at);
+      }
+    }).observe({ type: 'measure' });
+  })()`);
+
+  const at = (share: number) => [x + share * width, y + height / 2] as const;
+  await window.mouse('mousePressed', ...at(0.5));
+  await atPointerPace(MOVES, (move) => window.mouse('mouseMoved', ...at(0.5 + 0.4 * Math.sin(move / 20))));
+  await window.mouse('mouseReleased', ...at(0.5));
+  await pause(200);
+  return window.evaluate<number[]>('window.times');
+}

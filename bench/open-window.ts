@@ -5,8 +5,10 @@ import { startApp } from '../tests/support/app';
 
 const MOVE_MS = 1000 / 60;
 
-/** The real window with a 24-megapixel photo on its retouch page. */
-export async function openWindow() {
+export type Window = Awaited<ReturnType<typeof openWindow>>;
+
+/** The real window with photos on its retouch page: one of 24 megapixels, or those that `shoot` makes. */
+export async function openWindow(shoot = takeOnePhoto) {
   const app = await startApp({ signedIn: true });
 
   async function evaluate<T>(expression: string) {
@@ -31,10 +33,10 @@ export async function openWindow() {
       }
     })()`);
 
-  const photo = join(app.dataDir, 'photos', 'a.jpg');
-  await mkdir(join(app.dataDir, 'photos'));
-  await photograph(6000, 4000).jpeg({ quality: 92 }).toFile(photo);
-  app.desktop.openFiles = () => [photo];
+  const folder = join(app.dataDir, 'photos');
+  await mkdir(folder);
+  const photos = await shoot(folder);
+  app.desktop.openFiles = () => photos;
   await evaluate(`(async () => {
     for (;;) {
       const button = [...document.querySelectorAll('button')].find((b) => b.textContent.includes('打开照片'));
@@ -76,6 +78,12 @@ export async function openWindow() {
       await rm(app.dataDir, { recursive: true, force: true });
     },
   };
+}
+
+async function takeOnePhoto(folder: string): Promise<string[]> {
+  const photo = join(folder, 'a.jpg');
+  await photograph(6000, 4000).jpeg({ quality: 92 }).toFile(photo);
+  return [photo];
 }
 
 /** As often as a hand's movement reaches the page. */

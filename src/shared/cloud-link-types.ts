@@ -1,3 +1,5 @@
+import { fileNameOf } from './photo-files';
+
 /** The link between this machine and one cloud album. Date-times are texts as the service gives them. */
 
 export interface CloudLinkBinding {
@@ -159,6 +161,9 @@ export interface CloudUploadJob {
   /** Of the photo's original; may still carry the download prefix. */
   originalFileName: string;
 }
+
+/** Under which the album knows a photo: downloads carry a number before the name. */
+export const canonicalOriginalName = (path: string) => fileNameOf(path).replace(/^\d+_/, '');
 
 export interface CloudUploadAnswer {
   succeeded: number;

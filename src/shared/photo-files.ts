@@ -15,6 +15,9 @@ export const PHOTO_EXTENSIONS = [
 const photoExtensions: ReadonlySet<string> = new Set(PHOTO_EXTENSIONS);
 const rawExtensions: ReadonlySet<string> = new Set(RAW_EXTENSIONS);
 
+/** The last part of a path of either kind of system. */
+export const fileNameOf = (path: string) => path.split(/[\\/]/).at(-1) || path;
+
 /** Lower-case, without the dot; empty when the name has none. */
 export function extensionOf(path: string): string {
   return /[^\\/]\.([^\\/.]+)$/.exec(path)?.[1].toLowerCase() ?? '';

@@ -147,3 +147,20 @@ test('the wheel holds the point under the pointer, and a held press moves the pi
   await drag(pointer, { x: pointer.x + 60, y: pointer.y }, 0);
   expect((await boxOf('效果图')).x, 'a quick drag stays free for tools').toBe(after.x);
 });
+
+test('a dropped photo joins the strip, Ctrl+A ticks all, and a new start shows the crop again', async () => {
+  const second = join(app.dataDir, 'b.jpg');
+  await takePhoto(second);
+  await app.dropFiles([second], { x: 400, y: 300 });
+  await page.getByRole('option', { name: 'b.jpg' }).waitFor();
+  await page.keyboard.press('Control+a');
+  await page.getByText('已全选 2 张').first().waitFor();
+
+  await app.quit();
+  app = await launchApp({ dataDir: app.dataDir });
+  page = app.page;
+  await page.getByText(/2 张/).click();
+  await page.getByRole('option', { name: 'a.jpg' }).click();
+  await expect.poll(() => greyAt('效果图', 0.25)).toBeGreaterThan(0x50);
+  await expect.poll(shownRatio).toBeCloseTo(1000 / 1500, 2);
+});

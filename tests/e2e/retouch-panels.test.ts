@@ -145,7 +145,43 @@ test('removing the open photo takes its edit along and opens its neighbour', asy
   await expect.poll(shownGrey).toBe(GREYS.e);
 });
 
-test('a new start finds the order, the marks and the edit', async () => {
+test('an edit reaches the ticked photos, and a preset another one', async () => {
+  await cell('a').click();
+  await page.getByRole('button', { name: '清除' }).click();
+  await cell('b').click({ modifiers: ['Control'] });
+  await cell('c').click({ modifiers: ['Control'] });
+  await cell('a').click();
+  await expect.poll(() => valueOf('曝光')).toBe(0.5);
+  const dialog = page.getByRole('dialog', { name: '同步到选中图片' });
+  // Not before the photo itself is there.
+  const askToSync = async () => {
+    await page.keyboard.press('Control+Shift+c');
+    return dialog.isVisible();
+  };
+  await expect.poll(askToSync).toBe(true);
+  await dialog.getByRole('checkbox', { name: '人像美化' }).click();
+  await dialog.getByRole('button', { name: '同步到选中' }).click();
+  await dialog.waitFor({ state: 'detached' });
+  expect(await page.getByText('已同步').count()).toBe(2);
+  await cell('b').click();
+  await expect.poll(shownGrey).toBeGreaterThan(GREYS.b + 8);
+  expect(await valueOf('对比度')).toBe(-0.12);
+
+  await page.getByRole('button', { name: '预设' }).click();
+  const presets = page.getByRole('dialog', { name: '预设' });
+  await presets.getByRole('textbox', { name: '预设名称' }).fill('暖一点 / 婚礼');
+  await page.keyboard.press('Enter');
+  await presets.getByRole('button', { name: '暖一点 / 婚礼', exact: true }).waitFor();
+  await cell('d').click();
+  await expect.poll(shownGrey).toBe(GREYS.d);
+  await presets.getByRole('button', { name: '暖一点 / 婚礼', exact: true }).click();
+  await presets.waitFor({ state: 'detached' });
+  await expect.poll(() => valueOf('曝光')).toBe(0.5);
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => valueOf('曝光')).toBe(0);
+});
+
+test('a new start finds the order, the marks, the edits and the presets', async () => {
   await cell('a').click();
   await page.getByRole('button', { name: '4星' }).click();
   await app.quit();
@@ -159,4 +195,8 @@ test('a new start finds the order, the marks and the edit', async () => {
   await page.getByRole('button', { name: '影调' }).click();
   await expect.poll(() => valueOf('曝光')).toBe(0.5);
   expect(await page.getByRole('button', { name: '4星' }).getAttribute('aria-pressed')).toBe('true');
+  await cell('c').click();
+  await expect.poll(() => valueOf('对比度')).toBe(-0.12);
+  await page.getByRole('button', { name: '预设' }).click();
+  await page.getByRole('button', { name: '暖一点 / 婚礼', exact: true }).waitFor();
 });

@@ -44,9 +44,9 @@ export async function runBatchExport(run: BatchExportRun): Promise<BatchExportSu
       const frame = await render;
       const encoded = await encodePhoto(frame, run).finally(() => giveBackRgba(frame.pixels));
       await previous;
-      const destPath = await addPhoto(encoded, destDir, exportBaseName(sourcePath), extension, given);
+      const written = await addPhoto(encoded, destDir, exportBaseName(sourcePath), extension, given);
       const { warnings = [] } = frame;
-      row = { sourcePath, status: 'success', destPath, ...(warnings.length > 0 && { warnings }) };
+      row = { sourcePath, status: 'success', ...written, ...(warnings.length > 0 && { warnings }) };
     } catch (error) {
       console.error(`[export] ${sourcePath}:`, error);
       await previous;

@@ -38,24 +38,31 @@ export async function encodePhoto(
   return { content: await encodeFrame(frame, options), clean };
 }
 
-/** Both files or none. Answers the path of the one with the watermark, if there is any. */
+export interface WrittenPhoto {
+  /** With the watermark, if there is any. */
+  destPath: string;
+  cleanPath?: string;
+}
+
+/** Both files or none. */
 export async function addPhoto(
   { content, clean }: EncodedPhoto,
   folder: string,
   base: string,
   extension: string,
   given?: Set<string>,
-): Promise<string> {
-  const file = await addFile(folder, base, extension, content, given);
-  given?.add(file);
-  if (!clean) return file;
+): Promise<WrittenPhoto> {
+  const destPath = await addFile(folder, base, extension, content, given);
+  given?.add(destPath);
+  if (!clean) return { destPath };
   try {
-    given?.add(await addCleanCopy(clean, folder, file, extension, given));
+    const cleanPath = await addCleanCopy(clean, folder, destPath, extension, given);
+    given?.add(cleanPath);
+    return { destPath, cleanPath };
   } catch (error) {
-    await rm(file, { force: true });
+    await rm(destPath, { force: true });
     throw error;
   }
-  return file;
 }
 
 export const addCleanCopy = (

@@ -219,11 +219,10 @@ test('the logo lies where it was put, at its opacity, and the clean copy beside 
     offsetY: 1,
   };
   const summary = await batch({ watermark, alsoExportClean: true });
-  expect(summary!.results).toEqual([
-    { sourcePath: photo, status: 'success', destPath: join(target, '婚礼.png') },
-  ]);
-  const marked = await pixelsOf(join(target, '婚礼.png'));
-  const clean = await pixelsOf(join(target, '婚礼_无水印.png'));
+  const [destPath, cleanPath] = [join(target, '婚礼.png'), join(target, '婚礼_无水印.png')];
+  expect(summary!.results).toEqual([{ sourcePath: photo, status: 'success', destPath, cleanPath }]);
+  const marked = await pixelsOf(destPath);
+  const clean = await pixelsOf(cleanPath);
   const corner = marked.pixel(0, 59);
   for (const [i, value] of [228, 148, 148].entries()) expect(Math.abs(corner[i]! - value)).toBeLessThan(2);
   expect([clean.pixel(0, 59), marked.pixel(0, 44), marked.pixel(31, 59), marked.pixel(79, 59)]).toEqual([

@@ -126,6 +126,9 @@ describe('opening', () => {
 
     // An older session of the photo still names it.
     await session.setRawLensCorrect(false, 1024, first.previewSessionId);
+    await session.setRawWbSliders(0.4, 0.1, 1024);
+    await session.setRawDecodeSource('libraw', 1024);
+    expect(activeSession()!.raw).toMatchObject({ lensCorrect: false, wbTemperature: 0, wbTint: 0 });
     const next = session.openPreview(photos[1]!);
     await expect(session.setRawWbMode('shade', 1024, first.previewSessionId)).rejects.toThrow('STALE_OPEN');
     await next;

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { open } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import sharp from 'sharp';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import { croppedPixelRect } from '#shared/displayed-frame';
@@ -41,8 +41,9 @@ export function watermarkHandlers({ dialogs, folders }: Pick<DesktopShell, 'dial
           .extract({ left: x, top: y, ...size })
           .toFormat(logo.format, logo.format === 'jpeg' ? { quality: 95, chromaSubsampling: '4:4:4' } : {})
           .toBuffer();
-        const name = createHash('sha256').update(content).digest('hex').slice(0, 32);
-        const path = join(folders.data, 'watermarks', `${name}.${logo.format}`);
+        const id = createHash('sha256').update(content).digest('hex').slice(0, 32);
+        // The name stays: the user knows the logo by it.
+        const path = join(folders.data, 'watermarks', id, basename(sourcePath));
         await replaceFile(path, content);
         return { ok: true, path, dataUrl: dataUrlOf({ ...logo, content }) };
       } catch (error) {

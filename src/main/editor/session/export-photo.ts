@@ -8,7 +8,14 @@ import {
 import { extensionOf } from '#shared/photo-files';
 import type { NativeDialogs } from '#shell/port';
 import { replaceFile } from '#shell/replace-file';
-import { addCleanCopy, addPhoto, encodePhoto, exportBaseName, extensionFor } from '../export-files';
+import {
+  addCleanCopy,
+  addPhoto,
+  encodePhoto,
+  exportBaseName,
+  extensionFor,
+  type WrittenPhoto,
+} from '../export-files';
 import { giveBackRgba, holdExportMemory } from '../export-memory';
 import { AUTO_COLOR_MISSING, renderSource } from '../export-render';
 import { openSource } from '../source-decoder';
@@ -56,19 +63,22 @@ export async function exportActivePhoto(
     const encoded = await encodePhoto(frame, { format, quality, stamp, alsoExportClean });
     giveBackRgba(frame.pixels);
 
-    let file: string;
+    let written: WrittenPhoto;
     if (chosen && isNamedLike(chosen, extension)) {
       // The user has agreed to replace what is there. That does not go for the copy beside it.
       await replaceFile(chosen, encoded.content);
-      if (encoded.clean) await addCleanCopy(encoded.clean, dirname(chosen), chosen, extension);
-      file = chosen;
+      written = { destPath: chosen };
+      if (encoded.clean) {
+        written.cleanPath = await addCleanCopy(encoded.clean, dirname(chosen), chosen, extension);
+      }
     } else if (chosen) {
-      file = await addPhoto(encoded, dirname(chosen), exportBaseName(basename(chosen)), extension);
+      written = await addPhoto(encoded, dirname(chosen), exportBaseName(basename(chosen)), extension);
     } else {
-      file = await addPhoto(encoded, destDir!, base, extension);
+      written = await addPhoto(encoded, destDir!, base, extension);
     }
-    onProgress({ phase: 'progress', ratio: 1, ...(frame.warnings && { warnings: frame.warnings }) });
-    return file;
+    const { destPath, cleanPath } = written;
+    onProgress({ phase: 'progress', ratio: 1, warnings: frame.warnings, cleanPath });
+    return destPath;
   });
 }
 

@@ -86,7 +86,7 @@ test('a batch and a single export each keep their row, and mark their photos', a
     { name: 'x.jpg', total: 1 },
     { name: '批量导出_3张', succeeded: 1, failed: 1 },
   ]);
-  expect(exports.liveExport(request.jobId)).toMatchObject({ completed: 2, currentSourcePath: '/b.jpg' });
+  expect(exports.liveExport(request.jobId)).toMatchObject({ completed: 2, currentSourcePath: '/c.jpg' });
 
   const warnings = ['美型未生效：没有找到人脸'];
   await tellSingle({ phase: 'progress', ratio: 1, warnings });

@@ -26,7 +26,7 @@ export interface LiveExport {
   ratio: number;
   /** The step under way, or why the job failed. */
   message: string | null;
-  /** The photo last reported. */
+  /** The photo under way. */
   currentSourcePath: string | null;
   /** Of a batch. */
   summary: BatchExportSummary | null;
@@ -123,7 +123,9 @@ export const useBatchExportStore = defineStore('batchExport', () => {
         const photoId = photoIds.get(sourcePath);
         if (photoId) library.markExported(photoId);
       }
-      patchLive(batch, { completed, ratio: completed / total, currentSourcePath: sourcePath });
+      // They are finished in the order of the request.
+      const currentSourcePath = job.sourcePaths[completed] ?? sourcePath;
+      patchLive(batch, { completed, ratio: completed / total, currentSourcePath });
       patchHistory(id, { succeeded, failed: completed - succeeded });
     };
     const stopFollowing = api.batchExport.onProgress(follow);

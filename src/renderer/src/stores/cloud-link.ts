@@ -1,17 +1,19 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef, watch } from 'vue';
 import type { AuthResult } from '#shared/auth-types';
-import type {
-  AlbumListScope,
-  CategoryMove,
-  CloudAlbumSummary,
-  CloudLinkSnapshot,
-  CloudTransferItem,
-  CloudUploadJob,
-  PhotoClaim,
-  PhotoMetaItem,
-  PhotoMetaUpdate,
+import {
+  canonicalOriginalName,
+  type AlbumListScope,
+  type CategoryMove,
+  type CloudAlbumSummary,
+  type CloudLinkSnapshot,
+  type CloudTransferItem,
+  type CloudUploadJob,
+  type PhotoClaim,
+  type PhotoMetaItem,
+  type PhotoMetaUpdate,
 } from '#shared/cloud-link-types';
+import { fileNameOf } from '#shared/photo-files';
 import { failureText } from '../lib/failure-text';
 import { toIpcSafe } from '../lib/ipc-clone';
 import { useAuthStore, type LoadStatus } from './auth';
@@ -259,13 +261,13 @@ export const useCloudLinkStore = defineStore('cloudLink', () => {
 
   /** Takes a path or a file name. */
   function isPhotoUploaded(photo: string): boolean {
-    const name = baseName(photo);
-    return uploadedNameSet.value.has(name) || uploadedNameSet.value.has(name.replace(/^\d+_/, ''));
+    const names = uploadedNameSet.value;
+    return names.has(fileNameOf(photo)) || names.has(canonicalOriginalName(photo));
   }
 
   /** What another machine holds; takes a path or a file name. */
   function foreignClaimOfPhoto(photo: string): PhotoClaim | null {
-    return foreignClaims.value.get(baseName(photo).trim().toLowerCase()) ?? null;
+    return foreignClaims.value.get(fileNameOf(photo).trim().toLowerCase()) ?? null;
   }
 
   async function findAlbumMedia(albumId: number) {
@@ -421,9 +423,6 @@ export const useCloudLinkStore = defineStore('cloudLink', () => {
     moveToCategory,
   };
 });
-
-/** Paths of either kind of system. */
-const baseName = (path: string) => path.split(/[\\/]/).at(-1) || path;
 
 function loadExportAndUploadPref(): boolean {
   try {

@@ -54,9 +54,6 @@ export function useShownFrame() {
     { immediate: true },
   );
 
-  /** True while the picture on show is still the last photo's. */
-  const outgoing = computed(() => shown.value !== null && shown.value.photoId !== editor.photo?.id);
-
   // Percents count from the preview's own pixels. A larger decode of what is being looked at closely must not
   // change its size on screen, so they go on counting from the size that the zoom began with.
   const pictureEdge = computed(() => longEdge(shown.value?.picture));
@@ -77,7 +74,7 @@ export function useShownFrame() {
     return sameSize(last, { width: width * scale, height: height * scale });
   });
 
-  return { shown, outgoing, nativeSize, cropToolOpen, cropShown };
+  return { shown, nativeSize, cropToolOpen };
 }
 
 /** Keeps the record when nothing changed, so that a new frame of the same size moves nothing. */

@@ -1,3 +1,4 @@
+import type { AiFailure } from '#shared/ai-runtime';
 import { aestheticFromAutoColorParams, type AiAesthetic } from '#shared/layered-color-grade';
 import { isOvertaken } from '#shared/preview-session-types';
 import { failureFromUnknown, unwrapAutoColorIpc } from '../../lib/auto-color-ipc';
@@ -24,12 +25,19 @@ export async function runAutoColor(): Promise<boolean> {
 export async function rebuildAutoColorBase({ recordUndo = true } = {}): Promise<boolean> {
   if (!liveParams() || state.autoColorStatus === 'running') return false;
   const current = sameNavigation();
+  const wasApplied = state.autoColorApplied;
   state.autoColorStatus = 'running';
   state.autoColorError = null;
   state.autoColorFailure = null;
   try {
     const aiAesthetic = await installAutoColorBase();
     if (!current()) return false;
+    if (wasApplied && !state.autoColorApplied) {
+      // The user has taken it back meanwhile.
+      state.autoColorStatus = 'idle';
+      await clearAutoColorBase();
+      return false;
+    }
     if (recordUndo) commitImmediateUndo();
     state.aiAesthetic = aiAesthetic;
     state.autoColorApplied = true;
@@ -65,15 +73,10 @@ export async function clearAutoColorBase() {
   }
 }
 
-export function rememberAutoColorFailure(failure: unknown) {
-  state.autoColorFailure = failureFromUnknown(failure);
-  state.autoColorError = state.autoColorFailure.message;
+export const rememberAutoColorFailure = (failure: unknown) =>
+  keepAutoColorFailure(failureFromUnknown(failure));
+
+export function keepAutoColorFailure(failure: AiFailure) {
+  state.autoColorFailure = failure;
+  state.autoColorError = failure.message;
 }
-
-export async function probeAiHealth() {}
-
-export async function repairAiRuntime() {}
-
-export async function copyAiDiagnostic() {}
-
-export async function openAiLogs() {}

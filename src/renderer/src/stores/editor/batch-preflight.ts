@@ -3,13 +3,28 @@ import {
   type BatchGeomIssue,
   type BatchGeomPreflightSummary,
 } from '#shared/batch-export-types';
+import { defaultGeometry } from '#shared/editor-types';
 import { hasAnyFaceReshapeWork, type ProcessParams } from '#shared/process-params';
 import { captureLiveEdit, editedPhoto } from './live-edit';
 import { cachedPhotoEdit } from './photo-edit-cache';
 import { slimsBody } from './portrait-data';
+import { displayGeometry } from './render';
 
 const knownEdit = (photoId: string) =>
   editedPhoto()?.id === photoId ? captureLiveEdit() : cachedPhotoEdit(photoId);
+
+/** The open photo's edit, for all photos of a batch; none while no photo is open. */
+export function sharedBatchGrade() {
+  const edit = captureLiveEdit();
+  if (!edit) return null;
+  const { params, autoColorApplied, manualDelta, aiAesthetic } = edit;
+  return {
+    params,
+    // A crop counts once it is confirmed.
+    geometry: displayGeometry() ?? defaultGeometry(),
+    recipe: { autoColorApplied, manualDelta, aiAesthetic },
+  };
+}
 
 /** On which photos of a batch face reshape or body slimming would do nothing. */
 export function collectBatchGeomIssuesFor(

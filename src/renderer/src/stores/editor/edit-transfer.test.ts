@@ -103,7 +103,12 @@ const aiColor = (band: number): AutoColorAnswer => {
 
 test('AI colour is run on each photo anew, and stays to be done until it was', async () => {
   let answer = aiColor(0);
-  const { editor, files, open, done } = await start({ 'editor:runAutoColor': () => answer });
+  const { editor, files, open, pass, done } = await start({
+    'editor:runAutoColor': async () => {
+      await new Promise((resolve) => setTimeout(resolve, 100));
+      return answer;
+    },
+  });
   await open(a);
   await done(editor.runAutoColor());
   editor.setParam('exposure', 0.2);
@@ -131,6 +136,16 @@ test('AI colour is run on each photo anew, and stays to be done until it was', a
     ]);
     expect(files.get(target.id)).toMatchObject({ pendingAutoColorReplay: false, autoColorApplied: true });
   }
+
+  // Taken back while the AI is still at it.
+  await open(photo('d'));
+  void editor.applyCopiedEditToPhotoIds([]);
+  await pass(50);
+  expect(editor.autoColorStatus).toBe('running');
+  await done(editor.undo());
+  expect(editor).toMatchObject({ autoColorApplied: false, aiAesthetic: null, params: { exposure: 0 } });
+  expect(files.get('d')).toMatchObject({ pendingAutoColorReplay: false, autoColorApplied: false });
+
   await open(a);
   await done(editor.resetParams());
   editor.copyCurrentEditSettings();

@@ -93,6 +93,7 @@ async function developAs(action: string, development: Development): Promise<bool
   const current = sameNavigation();
   try {
     await decodeInTurn(async () => {
+      if (current()) state.status = 'loading';
       await develop(development, current);
       await developSliders(current);
     });
@@ -130,6 +131,8 @@ function slidersMoved(): boolean {
 async function developSliders(current: () => boolean): Promise<boolean> {
   if (!current() || !slidersMoved()) return false;
   const { temperature, tint } = liveParams()!;
+  // The picture stays in sight: the hand has only let go of a slider.
+  if (state.status !== 'loading') state.status = 'rendering';
   const development: Development = {
     ask: (longEdge, sessionId) => api.editor.setRawWbSliders(temperature, tint, longEdge, sessionId),
     outcome: ({ decodeSource: rawSource = 'libraw', wbMode: rawWbMode = state.rawWbMode }) => ({
@@ -150,7 +153,6 @@ async function developSliders(current: () => boolean): Promise<boolean> {
 
 async function develop({ ask, outcome }: Development, current: () => boolean) {
   if (!current()) return;
-  state.status = 'loading';
   const opened = await ask(state.previewLongEdge, counters.previewSessionId ?? undefined);
   if (!current()) return;
   adoptNewDecode(opened);

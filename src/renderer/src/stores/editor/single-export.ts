@@ -1,5 +1,6 @@
 import { defaultGeometry } from '#shared/editor-types';
 import type { ExportImageFormat } from '#shared/export-types';
+import { fileNameOf } from '#shared/photo-files';
 import { failureText } from '../../lib/failure-text';
 import { useBatchExportStore } from '../batch-export';
 import { useLibraryStore } from '../library';
@@ -17,20 +18,20 @@ export interface ExportImageOptions {
   suggestedFileName?: string;
 }
 
-/** What became of it is in the state: a path in `lastExportPath` when a file was written. */
+/** Answers the written file's path; why there is none is in the state. */
 export async function exportImage(
   format: ExportImageFormat,
   quality: number,
   { alsoExportClean = false, destDir, suggestedFileName }: ExportImageOptions = {},
-) {
+): Promise<string | null> {
   const photo = editedPhoto();
   const params = liveParams();
-  if (!photo || !params || state.exportStatus === 'exporting') return;
+  if (!photo || !params || state.exportStatus === 'exporting') return null;
   state.exportStatus = 'exporting';
   state.exportError = null;
   state.lastExportPath = null;
 
-  const name = photo.name.trim() || photo.path.split(/[\\/]/).pop() || '导出_1张';
+  const name = photo.name.trim() || fileNameOf(photo.path) || '导出_1张';
   const watermark = activeWatermark();
   // What the user sees: a crop counts once it is confirmed.
   const geometry = displayGeometry() ?? defaultGeometry();
@@ -50,13 +51,15 @@ export async function exportImage(
       ),
     );
     state.exportStatus = 'idle';
-    if (!savedPath) return;
+    if (!savedPath) return null;
     state.lastExportPath = savedPath;
     console.info('[editor] exportImage: saved to', savedPath);
     useLibraryStore().markExported(photo.id);
+    return savedPath;
   } catch (failure) {
     state.exportStatus = 'error';
     state.exportError = failureText(failure, '导出失败');
     console.error('[editor] exportImage failed:', state.exportError);
+    return null;
   }
 }

@@ -1,6 +1,6 @@
 import type { GradeSnapshot } from '#shared/layered-color-grade';
 import { clearAutoColorBase, rebuildAutoColorBase } from './ai-color';
-import { sameNavigation } from './counters';
+import { counters, sameNavigation } from './counters';
 import { completeParams } from './default-params';
 import { liveParams } from './live-edit';
 import { syncParamsFromLayers } from './params';
@@ -87,6 +87,7 @@ export async function applyGradeSnapshot(step: GradeSnapshot) {
   state.manualDelta = step.manualDelta;
   state.aiAesthetic = step.aiAesthetic;
   state.autoColorApplied = step.autoColorApplied;
+  counters.pendingAutoColorReplay = step.autoColorApplied && !step.aiAesthetic;
   state.params = completeParams(step.params);
   if (step.display) Object.assign(state, step.display);
   syncParamsFromLayers();

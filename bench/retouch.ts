@@ -1,0 +1,127 @@
+import { link } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import sharp from 'sharp';
+import { dragExposure } from './live-loop';
+import type { Benchmark, Row } from './measure';
+import { openWindow, photograph, type Window } from './open-window';
+
+/** How many photos have a picture of their own; the others only have to be there. */
+const PICTURES = 12;
+
+/** The adjustment panels and the film strip under the hand, in the real window. */
+export const retouch: Benchmark = {
+  name: 'retouch',
+  async measure() {
+    const few = await withPhotos(50, async (window) => [
+      await scrollStrip(window, 50),
+      ...(await switchPhotos(window)),
+      ...(await dragExposureWithPanels(window)),
+    ]);
+    const many = await withPhotos(5000, async (window) => [await scrollStrip(window, 5000)]);
+    return [...few, ...many];
+  },
+};
+
+/** Each picture has its own grey in its corner. */
+const greyOf = (index: number) => 20 * index;
+
+async function withPhotos(count: number, measure: (window: Window) => Promise<Row[]>): Promise<Row[]> {
+  const window = await openWindow(async (folder) => {
+    const paths = Array.from({ length: count }, (_, index) => join(folder, `${10_000 + index}.jpg`));
+    const picture = await photograph(6000, 4000).png({ compressionLevel: 0 }).toBuffer();
+    for (const [index, path] of paths.entries()) {
+      if (index < PICTURES) await takePicture(picture, greyOf(index), path);
+      else await link(paths[index % PICTURES]!, path);
+    }
+    return paths;
+  });
+  try {
+    await window.find('[role=option] img');
+    await window.find('[aria-label="效果图"] canvas');
+    await pause(2000);
+    return await measure(window);
+  } finally {
+    await window.close();
+  }
+}
+
+async function takePicture(picture: Buffer, grey: number, path: string) {
+  const background = { r: grey, g: grey, b: grey };
+  const corner = { create: { width: 800, height: 800, channels: 3 as const, background } };
+  await sharp(picture)
+    .composite([{ input: corner, left: 0, top: 0 }])
+    .jpeg({ quality: 92 })
+    .toFile(path);
+}
+
+/** The second row against the first tells what the panels cost. */
+async function dragExposureWithPanels(window: Window): Promise<Row[]> {
+  const goal = { at: 'p95', value: 20 } as const;
+  const alone = await dragExposure(window);
+  await window.evaluate(
+    `document.querySelectorAll('.accordion [aria-expanded=false]').forEach((b) => b.click())`,
+  );
+  const withAll = await dragExposure(window);
+  return [
+    { what: 'drag with one panel open: input to paint', unit: 'ms', values: alone, goal },
+    { what: 'drag with every panel open: input to paint', unit: 'ms', values: withAll, goal },
+  ];
+}
+
+/** From the click on a photo of the strip to the end of the first paint that shows it. */
+async function switchPhotos({ evaluate }: Window): Promise<Row[]> {
+  await evaluate(`{
+    const context = CanvasRenderingContext2D.prototype;
+    const { putImageData } = context;
+    context.putImageData = function (...args) {
+      putImageData.apply(this, args);
+      const at = performance.now();
+      if (this.canvas.closest('[aria-label="效果图"]')) window.painted?.(this, at);
+    };
+  }`);
+  const open = (index: number) =>
+    evaluate<number>(`new Promise((resolve, reject) => {
+      const start = performance.now();
+      window.painted = (context, at) => {
+        const [grey] = context.getImageData(10, 10, 1, 1).data;
+        if (Math.abs(grey - ${greyOf(index)}) < 8) resolve(at - start);
+      };
+      setTimeout(() => reject(new Error('The photo was not painted')), 20_000);
+      document.querySelectorAll('[role=option]')[${index}].click();
+    })`);
+
+  const fresh: number[] = [];
+  for (let index = 1; index < PICTURES; index++) {
+    fresh.push(await open(index));
+    await pause(1500);
+  }
+  const remembered: number[] = [];
+  for (let round = 0; round < 20; round++) {
+    remembered.push(await open(8 + (round % 4)));
+    await pause(700);
+  }
+  return [
+    { what: 'strip click: new JPEG, 24 MP', unit: 'ms', values: fresh, goal: { at: 'p95', value: 300 } },
+    { what: 'strip click: remembered frame', unit: 'ms', values: remembered, goal: { at: 'p95', value: 50 } },
+  ];
+}
+
+/** The time between frames while the wheel runs along the strip. */
+async function scrollStrip({ evaluate }: Window, count: number): Promise<Row> {
+  const values = await evaluate<number[]>(`(async () => {
+    const strip = document.querySelector('[role=listbox][aria-label="照片"]');
+    const frames = [];
+    let last = await new Promise(requestAnimationFrame);
+    for (let frame = 0; frame < 240; frame++) {
+      const deltaY = frame < 120 ? 60 : -60;
+      strip.dispatchEvent(new WheelEvent('wheel', { deltaY, bubbles: true, cancelable: true }));
+      const now = await new Promise(requestAnimationFrame);
+      frames.push(now - last);
+      last = now;
+    }
+    return frames;
+  })()`);
+  const goal = { at: 'p95', value: 17 } as const;
+  return { what: `strip of ${count} photos: time between frames`, unit: 'ms', values, goal };
+}
