@@ -1,10 +1,8 @@
 import { existsSync } from 'node:fs';
-import { dirname } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { Worker } from 'node:worker_threads';
 import { newFrame, quantizeRgba } from '#pellux-native';
 import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
-import { resolvePackagedMainSibling } from '../packaged-out-path';
+import { builtProgram } from '../built-program';
 import type { QuantizeRgbaWorkerRequest, QuantizeRgbaWorkerResponse } from './quantize-rgba-worker-protocol';
 
 type Rgba = Uint8ClampedArray<ArrayBuffer>;
@@ -88,9 +86,8 @@ function runningWorker(): Worker | null {
   const { PELLUX_RGBA_WORKER, PELLUX_RGBA_WORKER_PATH } = process.env;
   if (worker) return worker;
   if (PELLUX_RGBA_WORKER !== '1' && !PELLUX_RGBA_WORKER_PATH) return null;
-  const own = resolvePackagedMainSibling(dirname(fileURLToPath(import.meta.url)), 'quantize-rgba-worker.js');
-  const path = PELLUX_RGBA_WORKER_PATH || own;
-  if (!existsSync(path)) return null;
+  const path = PELLUX_RGBA_WORKER_PATH || builtProgram('quantize-rgba-worker.js');
+  if (!path || !existsSync(path)) return null;
 
   const started = new Worker(path);
   started.on('message', receive);
