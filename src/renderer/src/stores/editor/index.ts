@@ -30,37 +30,40 @@ import * as view from './view';
 import * as watermark from './watermark';
 
 /** The photo being edited. What the files beside this one export are its actions, one concern each. */
-export const useEditorStore = defineStore('editor', () => ({
-  ...stateRefs,
-  ...getters(),
+export const useEditorStore = defineStore('editor', () => {
+  state.exportWatermark = watermark.loadExportWatermark();
+  return {
+    ...stateRefs,
+    ...getters(),
 
-  currentPreviewSessionId: () => counters.previewSessionId,
+    currentPreviewSessionId: () => counters.previewSessionId,
 
-  ...open,
-  ...render,
-  ...renderSchedule,
-  ...previewResolution,
-  ...originalPreview,
-  ...view,
-  ...statusLine,
-  ...editCache,
-  ...params,
-  ...resets,
-  ...undo,
-  ...aiColor,
-  ...aiRuntimeCard,
-  ...rawDecode,
-  ...editTransfer,
-  ...editPresets,
-  ...crop,
-  ...watermark,
-  ...singleExport,
-  ...batchPreflight,
-  ...localLayers,
-  ...maskTools,
-  ...portrait,
-  ...faceReshape,
-}));
+    ...open,
+    ...render,
+    ...renderSchedule,
+    ...previewResolution,
+    ...originalPreview,
+    ...view,
+    ...statusLine,
+    ...editCache,
+    ...params,
+    ...resets,
+    ...undo,
+    ...aiColor,
+    ...aiRuntimeCard,
+    ...rawDecode,
+    ...editTransfer,
+    ...editPresets,
+    ...crop,
+    ...watermark,
+    ...singleExport,
+    ...batchPreflight,
+    ...localLayers,
+    ...maskTools,
+    ...portrait,
+    ...faceReshape,
+  };
+});
 
 function getters() {
   const aiCode = () => state.autoColorFailure?.code ?? state.aiHealth?.errorCode ?? 'AI_RUNTIME_MISSING';
