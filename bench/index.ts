@@ -1,6 +1,7 @@
 import { canvasMotion } from './canvas-motion';
 import { decode } from './decode';
 import { exportBatch } from './export';
+import { gallery } from './gallery';
 import { grade } from './grade';
 import { library } from './library';
 import { liveLoop } from './live-loop';
@@ -15,6 +16,7 @@ const benchmarks: Benchmark[] = [
   session,
   renders,
   library,
+  gallery,
   grade,
   decode,
   exportBatch,

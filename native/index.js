@@ -14,6 +14,7 @@ export const {
   quantizeRgba,
   shrinkFrame,
   newFrame,
+  freeMemory,
   readHeif,
   heifSize,
   readRawPreview,

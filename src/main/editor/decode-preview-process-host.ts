@@ -3,7 +3,7 @@ import type { DecodedPreview } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
 import { builtProgram } from '../built-program';
 import { decodePreviewSource } from './decode-preview';
-import { startDecoderProcess } from './decoder-process';
+import { forkDecoder } from './fork-decoder';
 import { createFrameExchange } from './frame-exchange';
 import { floatsOf } from './photo-codec';
 
@@ -184,7 +184,7 @@ export type WorkerReply =
 
 function startWorker(program: string): DecodeChildProcessLike {
   const frames = createFrameExchange();
-  const child = startDecoderProcess(program, frames.fd);
+  const child = forkDecoder(program, frames.fd);
 
   const slots = new Map<number, number>();
   const events = new EventEmitter<DecodeChildEvents>();

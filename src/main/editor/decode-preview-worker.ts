@@ -1,6 +1,6 @@
 import type { WorkerReply, WorkerRequest } from './decode-preview-process-host';
 import { decodeSamples, previewCap } from './decode-preview';
-import { FRAMES_FD } from './decoder-process';
+import { FRAMES_FD } from './fork-decoder';
 import { writeSamples } from './frame-exchange';
 
 /** Decodes for the main process, all requests side by side; it ends with the main process. */

@@ -1,6 +1,6 @@
 import type { SourceReply, SourceRequest } from './source-decoder';
 import { decodeSamples } from './decode-preview';
-import { FRAMES_FD } from './decoder-process';
+import { FRAMES_FD } from './fork-decoder';
 import { writeSamples } from './frame-exchange';
 
 process.on('message', (message) => void answer(message as SourceRequest));

@@ -2,7 +2,7 @@ import type { DecodedPreview } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
 import { builtProgram } from '../built-program';
 import { decodeSamples } from './decode-preview';
-import { startDecoderProcess } from './decoder-process';
+import { forkDecoder } from './fork-decoder';
 import { createFrameExchange } from './frame-exchange';
 import type { Samples } from './photo-codec';
 
@@ -74,7 +74,7 @@ export function endSourceDecoder() {
 
 function startChild(program: string) {
   const frames = createFrameExchange();
-  const decoder = startDecoderProcess(program, frames.fd);
+  const decoder = forkDecoder(program, frames.fd);
 
   let waiting: { resolve(reply: SourceReply): void; reject(error: Error): void } | null = null;
   const fail = (error: Error) => {
