@@ -16,19 +16,8 @@ export const canvasMotion: Benchmark = {
       const centre = [x + width / 2, y + height / 2] as const;
       const wheel = (deltaY: number) => window.mouse('mouseWheel', ...centre, { deltaX: 0, deltaY });
       await pause(2000);
-      await window.evaluate(`(() => {
-        window.frames = [];
-        let last = 0;
-        requestAnimationFrame(function tick(now) {
-          if (last) window.frames.push(now - last);
-          last = now;
-          requestAnimationFrame(tick);
-        });
-      })()`);
       const measure = async (what: string, act: (time: number) => Promise<unknown>) => {
-        await window.evaluate('window.frames.length = 0');
-        await atPointerPace(EVENTS, act);
-        const values = await window.evaluate<number[]>('window.frames');
+        const values = await window.measureFrames(() => atPointerPace(EVENTS, act));
         rows.push({ what, unit: 'ms', values, goal: FRAME_GOAL });
       };
 

@@ -1,5 +1,7 @@
 import { canvasMotion } from './canvas-motion';
 import { decode } from './decode';
+import { exportBatch } from './export';
+import { gallery } from './gallery';
 import { grade } from './grade';
 import { library } from './library';
 import { liveLoop } from './live-loop';
@@ -7,7 +9,18 @@ import { memory, session } from './session';
 import { printTable, type Benchmark } from './measure';
 import { retouch } from './retouch';
 
-const benchmarks: Benchmark[] = [liveLoop, canvasMotion, retouch, session, memory, library, grade, decode];
+const benchmarks: Benchmark[] = [
+  liveLoop,
+  canvasMotion,
+  retouch,
+  session,
+  memory,
+  library,
+  gallery,
+  grade,
+  decode,
+  exportBatch,
+];
 
 /** Runs those whose name contains one of the given words, or all. */
 export async function run(words: string[]) {

@@ -59,10 +59,26 @@ export async function openWindow(shoot = takeOnePhoto) {
     return find(`[role=slider][aria-label^="${label}"]:not([aria-disabled=true])`);
   }
 
+  /** The times between the frames that the window draws meanwhile. */
+  async function measureFrames(act: () => Promise<unknown>) {
+    await evaluate(`(() => {
+      window.frames = [];
+      let last = 0;
+      requestAnimationFrame(function tick(now) {
+        if (last) window.frames.push(now - last);
+        last = now;
+        window.nextTick = requestAnimationFrame(tick);
+      });
+    })()`);
+    await act();
+    return evaluate<number[]>('cancelAnimationFrame(window.nextTick), window.frames');
+  }
+
   return {
     evaluate,
     find,
     findSlider,
+    measureFrames,
     mouse: (type: string, x: number, y: number, more?: object) =>
       app.cdp('Input.dispatchMouseEvent', {
         type,

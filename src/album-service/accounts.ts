@@ -11,7 +11,7 @@ interface UserRow {
 
 export function serveAccounts(service: Service) {
   const { app, database, sessions, now } = service;
-  const codes = createLoginCodes(now);
+  const codes = createLoginCodes(service.ticks);
   const addUser = database.prepare('INSERT OR IGNORE INTO users (phone, created_at) VALUES (?, ?)');
   const userOfPhone = database.prepare<[string], UserRow>(
     'SELECT id, phone, nickname FROM users WHERE phone = ?',

@@ -1,9 +1,24 @@
+import { html } from 'hono/html';
 import type { VersionCheck } from '#shared/album-service-wire';
+import { PRODUCT_SETTINGS } from '#shared/product-settings';
+import { page } from './page';
 import { answer, type Service } from './service';
 
-/** What the application asks before anybody has signed in. */
-export function serveClient({ app, switches }: Service) {
-  app.get('/client/config', (c) => answer(c, switches.clientConfig ?? {}));
+const AGREEMENT = 'orvane-user-usage-agreement.html';
+const PRIVACY = 'orvane-privacy-policy.html';
+
+/** What the application asks, and shows, before anybody has signed in. */
+export function serveClient({ app, switches, address }: Service) {
+  app.get('/client/config', (c) =>
+    answer(c, {
+      agreementUrl: `${address()}${AGREEMENT}`,
+      privacyUrl: `${address()}${PRIVACY}`,
+      // The built-in text speaks of a code to scan.
+      ...(!PRODUCT_SETTINGS.supportQrUrl && {
+        supportDescription: '本机自带的服务尚未设置客服二维码。',
+      }),
+    }),
+  );
 
   app.get('/apv/checkVersion', (c) => {
     const { release } = switches;
@@ -11,4 +26,34 @@ export function serveClient({ app, switches }: Service) {
     const none: VersionCheck = { hasUpdate: false };
     return answer(c, isNewer ? release : none);
   });
+
+  app.get(`/${AGREEMENT}`, (c) =>
+    c.html(
+      page(
+        '个人用户协议',
+        html`<p>登录和相册服务由 Orvane Tavio 自带，只在您的电脑上运行。</p>
+          <ul>
+            <li>照片、修图参数和导出的成片归您所有，请只处理您有权使用的照片。</li>
+            <li>请妥善保管手机号和验证码。同一账号同时只能在一台设备上登录。</li>
+            <li>请为重要照片另存备份。</li>
+            <li>您可以随时在「个人中心」退出登录或注销账号，本机照片不会因此删除。</li>
+          </ul>`,
+      ),
+    ),
+  );
+
+  app.get(`/${PRIVACY}`, (c) =>
+    c.html(
+      page(
+        '隐私协议',
+        html`<p>服务在您的电脑上运行，以下资料只保存在本机的应用数据文件夹中。</p>
+          <ul>
+            <li>账号：手机号、昵称、注册时间和网盘授权状态。</li>
+            <li>登录：设备编号和登录凭证的摘要。验证码不写入磁盘，5 分钟后失效。</li>
+            <li>登录不会上传照片，照片留在原来的文件夹中。</li>
+            <li>注销账号后，以上账号和登录资料随即删除。</li>
+          </ul>`,
+      ),
+    ),
+  );
 }

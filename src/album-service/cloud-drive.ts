@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { html } from 'hono/html';
 import type { PanAuthorization } from '#shared/album-service-wire';
+import { page } from './page';
 import { forUser, type Service } from './service';
 
 const REQUEST_LIFETIME_MS = 10 * 60 * 1000;
@@ -10,7 +11,7 @@ const REQUEST_LIFETIME_MS = 10 * 60 * 1000;
  * grants access, in the place of the drive's own.
  */
 export function serveCloudDrive(service: Service) {
-  const { app, database, now } = service;
+  const { app, database, ticks } = service;
   const requests = new Map<string, { userId: number; madeAt: number }>();
   const bind = database.prepare('UPDATE users SET pan_bound = ? WHERE id = ?');
   const isBound = database.prepare<[number]>('SELECT pan_bound FROM users WHERE id = ?').pluck();
@@ -31,7 +32,7 @@ export function serveCloudDrive(service: Service) {
     '/pan/authorization',
     forUser(service, ({ userId }): PanAuthorization => {
       const request = randomUUID();
-      requests.set(request, { userId, madeAt: now() });
+      requests.set(request, { userId, madeAt: ticks() });
       const address = service.address();
       return { authUrl: `${address}pan/authorize?request=${request}`, finishedUrl: `${address}pan/finished` };
     }),
@@ -55,7 +56,7 @@ export function serveCloudDrive(service: Service) {
     const { request, decision } = await c.req.parseBody();
     const waiting = requests.get(String(request));
     requests.delete(String(request));
-    const isAlive = waiting !== undefined && now() - waiting.madeAt < REQUEST_LIFETIME_MS;
+    const isAlive = waiting !== undefined && ticks() - waiting.madeAt < REQUEST_LIFETIME_MS;
     const granted = isAlive && decision === 'grant';
     if (granted) bind.run(1, waiting.userId);
     return c.redirect(`/pan/finished?result=${granted ? 'bound' : isAlive ? 'refused' : 'expired'}`, 303);
@@ -70,71 +71,4 @@ export function serveCloudDrive(service: Service) {
     const title = texts[c.req.query('result') ?? ''] ?? '授权已结束';
     return c.html(page(title, html`<p>您可以关闭此窗口，返回 Orvane Tavio。</p>`));
   });
-}
-
-function page(title: string, content: ReturnType<typeof html>) {
-  return html`<!doctype html>
-    <html lang="zh-CN">
-      <head>
-        <meta charset="utf-8" />
-        <meta name="viewport" content="width=device-width" />
-        <title>${title}</title>
-        <style>
-          :root {
-            color-scheme: light;
-          }
-          body {
-            display: grid;
-            place-content: center;
-            min-height: 100vh;
-            margin: 0;
-            background: #f4f5f7;
-            color: #1c1e21;
-            font:
-              15px/1.7 system-ui,
-              'PingFang SC',
-              'Microsoft YaHei',
-              'Noto Sans SC',
-              sans-serif;
-          }
-          main {
-            box-sizing: border-box;
-            width: min(420px, 100vw);
-            padding: 36px;
-            border-radius: 12px;
-            background: #fff;
-            box-shadow: 0 1px 3px #0002;
-          }
-          h1 {
-            margin: 0 0 12px;
-            font-size: 20px;
-          }
-          form {
-            display: grid;
-            gap: 10px;
-            margin-top: 24px;
-          }
-          button {
-            height: 40px;
-            border: 1px solid #d5d8dd;
-            border-radius: 8px;
-            background: #fff;
-            color: inherit;
-            font: inherit;
-            cursor: pointer;
-          }
-          .main {
-            border-color: #1f6feb;
-            background: #1f6feb;
-            color: #fff;
-          }
-        </style>
-      </head>
-      <body>
-        <main>
-          <h1>${title}</h1>
-          ${content}
-        </main>
-      </body>
-    </html>`;
 }

@@ -55,11 +55,11 @@ function migrated(database: ServiceDatabase): ServiceDatabase {
   return database;
 }
 
-/** A value that is made once and then stays. */
-export function lastingSetting(database: ServiceDatabase, name: string, make: () => string): string {
-  const stored = database.prepare('SELECT value FROM settings WHERE name = ?').pluck().get(name);
-  if (typeof stored === 'string') return stored;
-  const value = make();
-  database.prepare('INSERT INTO settings (name, value) VALUES (?, ?)').run(name, value);
-  return value;
+export function readSetting(database: ServiceDatabase, name: string): string | null {
+  const value = database.prepare('SELECT value FROM settings WHERE name = ?').pluck().get(name);
+  return (value as string | undefined) ?? null;
+}
+
+export function writeSetting(database: ServiceDatabase, name: string, value: string) {
+  database.prepare('INSERT OR REPLACE INTO settings (name, value) VALUES (?, ?)').run(name, value);
 }

@@ -13,21 +13,22 @@ interface SentCode {
 }
 
 /** One code for each phone: random, short-lived, good for one login and a few wrong tries. */
-export function createLoginCodes(now: () => number) {
+export function createLoginCodes(ticks: () => number) {
   const sent = new Map<string, SentCode>();
 
   return {
     make(phone: string): string {
       const last = sent.get(phone);
-      if (last && now() - last.sentAt < RESEND_AFTER_MS) throw new Refusal('验证码发送过于频繁，请稍后再试');
+      if (last && ticks() - last.sentAt < RESEND_AFTER_MS)
+        throw new Refusal('验证码发送过于频繁，请稍后再试');
       const code = String(randomInt(1_000_000)).padStart(6, '0');
-      sent.set(phone, { code, sentAt: now(), triesLeft: MAX_TRIES });
+      sent.set(phone, { code, sentAt: ticks(), triesLeft: MAX_TRIES });
       return code;
     },
 
     redeem(phone: string, code: string) {
       const held = sent.get(phone);
-      const isAlive = held && held.triesLeft > 0 && now() - held.sentAt < CODE_LIFETIME_MS;
+      const isAlive = held && held.triesLeft > 0 && ticks() - held.sentAt < CODE_LIFETIME_MS;
       if (!isAlive) throw new Refusal('验证码已失效，请重新获取');
       if (held.code !== code) {
         held.triesLeft--;

@@ -10,7 +10,7 @@ import { serveAlbums } from './albums';
 import { ownCertificate } from './certificate';
 import { serveClient } from './client';
 import { serveCloudDrive } from './cloud-drive';
-import { openDatabase } from './database';
+import { openDatabase, readSetting, writeSetting } from './database';
 import { Refusal } from './refusal';
 import type { Service, ServiceSwitches } from './service';
 import { createSessions } from './sessions';
@@ -59,6 +59,7 @@ export async function startAlbumService(options: ServiceOptions): Promise<Runnin
     sessions: createSessions(database, now),
     switches,
     now,
+    ticks: options.now ?? (() => performance.now()),
     address: () => address,
     sendTextMessage,
   };
@@ -67,15 +68,23 @@ export async function startAlbumService(options: ServiceOptions): Promise<Runnin
   serveCloudDrive(service);
   serveAlbums(service);
 
-  const server = serve({
-    fetch: app.fetch,
-    createServer,
-    serverOptions: certificate,
-    hostname: '127.0.0.1',
-    port: 0,
-  });
-  await new Promise<void>((resolve, reject) => server.once('listening', resolve).once('error', reject));
-  address = `https://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  async function listen(port: number) {
+    const server = serve({
+      fetch: app.fetch,
+      createServer,
+      serverOptions: certificate,
+      hostname: '127.0.0.1',
+      port,
+    });
+    await new Promise<void>((resolve, reject) => server.once('listening', resolve).once('error', reject));
+    return server;
+  }
+  // Addresses that the application holds stay right when the service starts anew.
+  const lastPort = Number(readSetting(database, 'port') ?? 0);
+  const server = await listen(lastPort).catch(() => listen(0));
+  const { port } = server.address() as AddressInfo;
+  if (port !== lastPort) writeSetting(database, 'port', String(port));
+  address = `https://127.0.0.1:${port}/`;
 
   return {
     address,

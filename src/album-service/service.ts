@@ -15,8 +15,7 @@ export interface ServiceSwitches {
   refuseSessions?: boolean;
   /** Answered in place of everything, as a broken server or a captive network would. */
   instead?: { status: number; type: string; body: string };
-  /** What the client configuration and the version check tell. */
-  clientConfig?: Record<string, unknown>;
+  /** What the version check tells. */
   release?: VersionCheck;
 }
 
@@ -27,6 +26,8 @@ export interface Service {
   sessions: Sessions;
   switches: ServiceSwitches;
   now(): number;
+  /** Milliseconds that go on evenly, whatever becomes of the system's clock. */
+  ticks(): number;
   /** Where clients reach it, with "/" at the end. */
   address(): string;
   sendTextMessage(phone: string, text: string): void;

@@ -1,6 +1,6 @@
 import { createHash, createHmac, randomBytes } from 'node:crypto';
 import { SESSION_REFUSED_CODE } from '#shared/album-service-wire';
-import { lastingSetting, type ServiceDatabase } from './database';
+import { readSetting, writeSetting, type ServiceDatabase } from './database';
 import { Refusal } from './refusal';
 
 const HOUR_MS = 60 * 60 * 1000;
@@ -33,7 +33,7 @@ export interface Sessions {
 
 /** Tokens lie in the database only as hashes: whoever reads the file can't sign in with it. */
 export function createSessions(database: ServiceDatabase, now: () => number): Sessions {
-  const secret = lastingSetting(database, 'token-secret', () => randomBytes(32).toString('hex'));
+  const secret = readSetting(database, 'token-secret') ?? makeSecret(database);
   const hashOf = (token: string) => createHash('sha256').update(token).digest('hex');
   /** Every answer to one old token names the same new one, and one that got lost is named again. */
   const successorOf = (token: string) => createHmac('sha256', secret).update(token).digest('base64url');
@@ -88,4 +88,10 @@ export function createSessions(database: ServiceDatabase, now: () => number): Se
       database.prepare(`UPDATE sessions SET ended = 'left' WHERE id = ?`).run(sessionId);
     },
   };
+}
+
+function makeSecret(database: ServiceDatabase): string {
+  const secret = randomBytes(32).toString('hex');
+  writeSetting(database, 'token-secret', secret);
+  return secret;
 }

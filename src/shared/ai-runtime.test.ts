@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { AI_USER_COPY, classifyAiError, formatAiDiagnosticText, redactUserPaths } from './ai-runtime';
+import { classifyAiError, formatAiDiagnosticText, redactUserPaths } from './ai-runtime';
 
 const dllFailure =
   'A dynamic link library (DLL) initialization routine failed. C:\\Users\\王小明\\app\\onnxruntime_binding.node';
@@ -23,21 +23,13 @@ describe('a failed AI operation is told by a code and its fixed text', () => {
     [new Error('not a valid Win32 application (193)'), 'AI_ARCH_MISMATCH', false],
     [new Error('ENOENT: no such file auto_color_lut_predictor.onnx'), 'AI_MODEL_MISSING', false],
     [new Error('ENOENT: no such file photo.jpg'), 'AI_INIT_FAILED', false],
+    [new Error('Failed to initialize DirectML GPU execution provider'), 'AI_GPU_FAILED', false],
     [undefined, 'AI_INIT_FAILED', false],
   ])('%s', (error, code, canRepair) => {
     const failure = classifyAiError(error);
     expect(failure).toMatchObject({ ok: false, code, canRepair });
-    expect(failure.message).toContain('普通调色、美颜和导出仍可正常使用');
+    expect(failure.message).toMatch(/普通调色、美颜和导出(仍可正常使用|不受影响)/);
     expect(failure.diagnosticId).toMatch(/^AI-\d{8}-[0-9A-F]+$/);
-  });
-
-  test('only work that went on on the CPU is told as such', () => {
-    const error = new Error('Failed to initialize DirectML GPU execution provider');
-    expect(classifyAiError(error).message).not.toContain('已自动改用 CPU');
-    expect(classifyAiError(error, { wentOnOnCpu: true })).toMatchObject({
-      code: 'AI_GPU_FAILED',
-      message: AI_USER_COPY.AI_GPU_FAILED.body,
-    });
   });
 });
 

@@ -63,16 +63,10 @@ const FAILURE_SIGNS: readonly [AiFailureCode, RegExp][] = [
 /** Their libraries come with the system's runtime components. */
 const REPAIRABLE: readonly AiFailureCode[] = ['AI_RUNTIME_MISSING', 'AI_DLL_MISSING'];
 
-interface FailureFacts {
-  /** The work was done after all, without the graphics card. */
-  wentOnOnCpu?: boolean;
-}
-
-export function classifyAiError(error: unknown, { wentOnOnCpu = false }: FailureFacts = {}): AiFailure {
+export function classifyAiError(error: unknown): AiFailure {
   const texts = textsOfError(error);
   const code = FAILURE_SIGNS.find(([, sign]) => texts.some((text) => sign.test(text)))?.[0];
-  // Its words tell the user that the CPU has taken over.
-  return aiFailure(!code || (code === 'AI_GPU_FAILED' && !wentOnOnCpu) ? 'AI_INIT_FAILED' : code);
+  return aiFailure(code ?? 'AI_INIT_FAILED');
 }
 
 export function aiFailure(code: AiFailureCode): AiFailure {

@@ -10,8 +10,8 @@ export interface DesktopShell {
   /** When it can't open, the user is told why and the process ends. */
   openWindow(options: WindowOptions): Promise<ShellWindow>;
   /**
-   * Shows an outside page in a window of its own, apart from the application's page. True when it came to
-   * `finishedAddress`, false when the user closed the window before.
+   * Shows an outside page in a window of its own, apart from the application's page. Settles when the window
+   * is gone: true when it came to `finishedAddress`, false when the user closed it.
    */
   visitPage(visit: PageVisit): Promise<boolean>;
   /** A key of this application alone, for what must not lie readable on the disk. */
@@ -70,7 +70,7 @@ export interface PageStorageOptions {
 export interface PageVisit {
   address: string;
   /** The visit ends at any address that begins so. */
-  finishedAddress: string;
+  finishedAddress?: string;
   width: number;
   height: number;
   /** Hashes of the keys of servers for which no authority vouches. */

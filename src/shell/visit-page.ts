@@ -72,7 +72,7 @@ export async function openVisit(
   // Of a link that asks for a window of its own, which is closed at once.
   page.on<{ url: string }>('Page.windowOpen', ({ url }) => go(url));
   page.on<{ frame: { id: string; url: string } }>('Page.frameNavigated', ({ frame }) => {
-    if (frame.id !== targetId || !frame.url.startsWith(finishedAddress)) return;
+    if (!finishedAddress || frame.id !== targetId || !frame.url.startsWith(finishedAddress)) return;
     isFinished = true;
     close();
   });

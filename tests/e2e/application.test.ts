@@ -23,7 +23,7 @@ test('a photo is opened, and its frame follows the exposure slider', async () =>
         return [width, height, ...canvas.getContext('2d')!.getImageData(width / 2, height / 2, 1, 1).data];
       });
 
-  await page.getByRole('button', { name: '打开照片' }).click();
+  await page.getByRole('button', { name: '打开照片' }).first().click();
   await page.getByRole('button', { name: '影调' }).click();
   const slider = page.getByRole('slider', { name: '曝光' });
   await expect.poll(centre, { timeout: 10_000 }).toEqual([900, 600, 0x60, 0x60, 0x60, 255]);

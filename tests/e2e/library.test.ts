@@ -33,7 +33,7 @@ test('a dropped folder becomes a project, and a restart finds it with its thumbn
       .jpeg()
       .toFile(join(folder, name));
   }
-  await app.page.getByRole('button', { name: '打开照片' }).waitFor();
+  await app.page.getByRole('button', { name: '打开照片' }).first().waitFor();
   await app.dropFiles([folder], { x: 640, y: 700 });
   await app.page.locator('canvas').first().waitFor();
   const [project] = await storedProjects(app);

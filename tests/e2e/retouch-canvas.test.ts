@@ -22,7 +22,7 @@ beforeAll(async () => {
   const photo = join(app.dataDir, 'a.jpg');
   await takePhoto(photo);
   app.desktop.openFiles = () => [photo];
-  await page.getByRole('button', { name: '打开照片' }).click();
+  await page.getByRole('button', { name: '打开照片' }).first().click();
   await page.waitForFunction(() => (document.querySelector('canvas')?.width ?? 0) > 600);
 });
 
@@ -159,7 +159,7 @@ test('a dropped photo joins the strip, Ctrl+A ticks all, and a new start shows t
   await app.quit();
   app = await launchApp({ dataDir: app.dataDir });
   page = app.page;
-  await page.getByText(/2 张/).click();
+  await page.getByRole('button', { name: 'a', exact: true }).click();
   await page.getByRole('option', { name: 'a.jpg' }).click();
   await expect.poll(() => greyAt('效果图', 0.25)).toBeGreaterThan(0x50);
   await expect.poll(shownRatio).toBeCloseTo(1000 / 1500, 2);

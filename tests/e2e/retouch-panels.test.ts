@@ -26,7 +26,7 @@ beforeAll(async () => {
     }),
   );
   app.desktop.openFiles = () => paths;
-  await page.getByRole('button', { name: '打开照片' }).click();
+  await page.getByRole('button', { name: '打开照片' }).first().click();
   await page.getByRole('button', { name: '影调' }).click();
 });
 
@@ -187,7 +187,7 @@ test('a new start finds the order, the marks, the edits and the presets', async 
   await app.quit();
   app = await launchApp({ dataDir: app.dataDir });
   page = app.page;
-  await page.getByText(/5 张/).click();
+  await page.getByRole('button', { name: 'a', exact: true }).click();
   await cell('a').click();
   await page.getByRole('combobox', { name: '排序' }).click();
   await page.getByRole('option', { name: '手动排序' }).click();

@@ -24,7 +24,7 @@ beforeAll(async () => {
   const paths = ['a', 'b'].map((name) => join(folder, `${name}.dng`));
   for (const path of paths) await writeDng(path, { ...SIZE, rgb }, { preview });
   app.desktop.openFiles = () => paths;
-  await page.getByRole('button', { name: '打开照片' }).click();
+  await page.getByRole('button', { name: '打开照片' }).first().click();
   await page.getByRole('button', { name: '色彩', exact: true }).click();
 });
 
@@ -77,7 +77,7 @@ test('a RAW file is developed with its white balance, which steps back, travels 
   await app.quit();
   app = await launchApp({ dataDir: app.dataDir });
   page = app.page;
-  await page.getByText(/2 张/).click();
+  await page.getByRole('button', { name: 'a', exact: true }).click();
   await cell('b').click();
   await expect.poll(warmth).toBe(warm);
   expect(await chosen('RAW 显影')).toBe('true');

@@ -41,7 +41,7 @@ test('a session outlives a restart, lies readable nowhere, and ends when another
   const { page } = second;
   const albums = () => page.evaluate((held) => api.cloudLink.listAlbums(held), token);
   expect(await albums()).toEqual({ ok: true, data: [] });
-  await page.getByRole('button', { name: '打开照片' }).waitFor();
+  await page.getByRole('button', { name: '打开照片' }).first().waitFor();
 
   const profile = (await readdir(tmpdir())).find((name) =>
     name.startsWith(`pellux-window-${second.process.pid}`),

@@ -1,8 +1,9 @@
 import type { IncomingMessage } from 'node:http';
-import { request as httpsRequest } from 'node:https';
+import { request as httpsRequest, type RequestOptions } from 'node:https';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { startAlbumService, type RunningService } from '../../src/album-service/server';
 import { createAlbumService, type AlbumService } from '../../src/main/net/album-service';
 import type { ServiceHost } from '../../src/main/net/service-hosts';
@@ -58,11 +59,18 @@ export async function startTestService(): Promise<TestService> {
 export async function grantOnPage({ address, certificate }: ServiceHost, request: string): Promise<boolean> {
   const form = new URLSearchParams({ request, decision: 'grant' }).toString();
   const headers = { 'content-type': 'application/x-www-form-urlencoded' };
-  const answer = await new Promise<IncomingMessage>((resolve, reject) => {
-    httpsRequest(new URL('pan/authorize', address), { method: 'POST', headers, ca: certificate }, resolve)
-      .on('error', reject)
-      .end(form);
-  });
+  const options = { method: 'POST', headers, ca: certificate };
+  const answer = await visit(new URL('pan/authorize', address), options, form);
   answer.resume();
   return answer.headers.location?.startsWith('/pan/finished') ?? false;
+}
+
+export async function readPage({ certificate }: ServiceHost, address: string): Promise<string> {
+  return text(await visit(new URL(address), { ca: certificate }));
+}
+
+function visit(address: URL, options: RequestOptions, body?: string): Promise<IncomingMessage> {
+  return new Promise((resolve, reject) => {
+    httpsRequest(address, options, resolve).on('error', reject).end(body);
+  });
 }

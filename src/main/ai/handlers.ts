@@ -1,4 +1,5 @@
 import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import type { DesktopShell } from '#shell/port';
 import { getOnnxRuntimeLoadError, loadOnnxRuntime } from '../editor/onnx-runtime-loader';
@@ -12,7 +13,9 @@ export interface AiRuntimeOptions {
 
 export function aiRuntimeHandlers({ shell, logFolder }: AiRuntimeOptions) {
   return {
-    'editor:aiHealth'() {
+    async 'editor:aiHealth'() {
+      // Loading holds up the event loop: the photo that opens at the same time goes first.
+      await sleep(100);
       if (loadOnnxRuntime()) return { available: true, canRepair: false };
       const { code, canRepair, diagnosticId } = reportAiFailure(getOnnxRuntimeLoadError());
       return { available: false, errorCode: code, canRepair, diagnosticId };

@@ -6,7 +6,7 @@ import { createLocalApi } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
 import { DEFAULT_CLIENT_CONFIG, type HomeRecommendItem } from '#shared/client-config';
 import type { DesktopShell, PageVisit } from '#shell/port';
-import { grantOnPage, startTestService } from '../../../tests/support/album-service';
+import { grantOnPage, readPage, startTestService } from '../../../tests/support/album-service';
 import { cloudLinkHandlers } from '../cloud-link/handlers';
 import { mapClientConfig, readClientConfigCache } from './client-config';
 import { isAllowedExternalUrl } from './external-url';
@@ -35,6 +35,7 @@ describe('the client configuration keeps what it knows and trusts', () => {
       agreementUrl: 'javascript:alert(1)',
       privacyUrl: 'http://orvane.example/privacy',
       supportQrUrl: 'file:///etc/passwd',
+      supportWorkHours: '',
       anything: 'https://x.example',
       token: 'secret',
       configVersion: 7,
@@ -43,6 +44,7 @@ describe('the client configuration keeps what it knows and trusts', () => {
     };
     expect(mapClientConfig(record)).toEqual({
       ...DEFAULT_CLIENT_CONFIG,
+      supportWorkHours: '',
       configVersion: '7',
       updatedAt: '2026-01-01',
       featureFlags: { ...DEFAULT_CLIENT_CONFIG.featureFlags, showPanBinding: false },
@@ -157,7 +159,7 @@ describe('the account channels, against the service', async () => {
     expect(await authorize()).toEqual({ ok: true, data: { bound: false } });
 
     decide = async ({ address, finishedAddress, trustedKeys, mayShow }) => {
-      expect([address, finishedAddress, 'https://pan.baidu.com/'].every(mayShow)).toBe(true);
+      expect([address, finishedAddress!, 'https://pan.baidu.com/'].every(mayShow)).toBe(true);
       expect(mayShow('https://elsewhere.example/')).toBe(false);
       expect(trustedKeys).toEqual(service.host.pins);
       const request = new URL(address).searchParams.get('request')!;
@@ -194,8 +196,16 @@ describe('the account channels, against the service', async () => {
     expect(pushed[0]).not.toBe(token);
   });
 
-  test('only https addresses leave the application', async () => {
+  test('only https addresses leave the application, and the service shows its pages in a window of ours', async () => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
+    const visited: PageVisit[] = [];
+    decide = async (visit) => visited.push(visit) > 0;
+    const { agreementUrl, privacyUrl } = (await api.auth.getClientConfig()).config;
+    for (const address of [agreementUrl, privacyUrl]) {
+      await api.auth.openExternal(address);
+      expect(await readPage(service.host, address)).toContain('在您的电脑上运行');
+    }
+    expect(visited.map(({ address }) => address)).toEqual([agreementUrl, privacyUrl]);
     for (const address of ['file:///etc/passwd', 'http://x.example', 'calc.exe', 'https://x.example/a b']) {
       await api.auth.openExternal(address);
     }

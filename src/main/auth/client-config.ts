@@ -10,6 +10,8 @@ import { replaceFile } from '#shell/replace-file';
 import type { AlbumService } from '../net/album-service';
 import { isHttpsAddress } from './external-url';
 
+/** Others wait for it, and there is always one to go on with. */
+const CONFIG_TIMEOUT_MS = 4000;
 const CACHE_LIFETIME_MS = 24 * 60 * 60 * 1000;
 const MAX_RECOMMENDATIONS = 8;
 
@@ -34,7 +36,9 @@ export function mapClientConfig(record: unknown): ClientConfig {
     ...(supportQrUrl && { supportQrUrl }),
     supportTitle: textOr(from.supportTitle, defaults.supportTitle),
     supportDescription: textOr(from.supportDescription, defaults.supportDescription),
-    supportWorkHours: textOr(from.supportWorkHours, defaults.supportWorkHours),
+    // Empty: the service tells none.
+    supportWorkHours:
+      from.supportWorkHours === '' ? '' : textOr(from.supportWorkHours, defaults.supportWorkHours),
     featureFlags: {
       showPanBinding: switchOr(flags.showPanBinding, defaults.featureFlags.showPanBinding),
       enableAccountCancel: switchOr(flags.enableAccountCancel, defaults.featureFlags.enableAccountCancel),
@@ -96,7 +100,7 @@ export function readClientConfigCache(
 
 /** Always a complete configuration: the service's, else the last one while it is fresh, else the built-in. */
 export async function getClientConfig(service: AlbumService, cacheFile: string): Promise<ClientConfig> {
-  const { ok, data } = await service.ask('client/config', { timeoutMs: 5000 });
+  const { ok, data } = await service.ask('client/config', { timeoutMs: CONFIG_TIMEOUT_MS });
   if (ok) {
     const cachedAt = Date.now();
     const cache: ClientConfigCache = {

@@ -7,8 +7,8 @@ import type { DesktopShell } from '#shell/port';
 import type { AlbumService } from '../net/album-service';
 import type { ServiceHost } from '../net/service-hosts';
 import { getClientConfig } from './client-config';
-import { isHttpsAddress } from './external-url';
 import type { HeldSession } from './held-session';
+import { createPageOpener } from './open-page';
 import { createPanAuthorization } from './pan-authorization';
 import { mapUser } from './user';
 
@@ -30,6 +30,7 @@ function mapData<From, To>(answer: AuthResult<From>, map: (data: From) => To): A
 
 export function authHandlers({ service, session, hosts, shell }: AuthOptions) {
   const authorizePan = createPanAuthorization({ service, session, hosts, visitPage: shell.visitPage });
+  const openPage = createPageOpener({ hosts, shell });
   const post = <Data>(path: string, token?: string, body?: Record<string, unknown>) =>
     service.ask<Data>(path, { method: 'POST', token, body });
 
@@ -63,10 +64,7 @@ export function authHandlers({ service, session, hosts, shell }: AuthOptions) {
     'auth:logout': (token) =>
       service.ask('account/logout', { method: 'POST', token, timeoutMs: LOGOUT_TIMEOUT_MS }),
     'auth:cancelAccount': (token) => post('account/cancel', token),
-    async 'auth:openExternal'(address) {
-      if (isHttpsAddress(address)) await shell.openExternal(new URL(address).href);
-      else console.error('[auth] only https addresses are opened outside');
-    },
+    'auth:openExternal': openPage,
     'auth:getPlatform': () => resolveUpdatePlatform(process.platform),
   } satisfies Partial<RequestHandlers>;
 }

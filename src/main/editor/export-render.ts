@@ -9,6 +9,7 @@ import { paramsWithoutBakedRawWb } from '#shared/raw-wb-kelvin';
 import { framePicture } from '#pellux-native';
 import { safetyProfileForStatelessExport } from './color-grade-safety';
 import { frameMemory, holdExportMemory, takeRgba } from './export-memory';
+import { framePortrait } from './framed-portrait';
 import { placementOf } from './geometry';
 import { gradeToRgba } from './render-common';
 import { openSource, type OpenedSource } from './source-decoder';
@@ -95,6 +96,7 @@ async function renderNow(
     {
       safetyProfile: safetyProfileForStatelessExport(facts),
       aiAesthetic: facts.aiAesthetic,
+      ...framePortrait(facts, source, geometry),
       placement: { frameWidth: width, frameHeight: height, toFrame: IN_PLACE, sourceLongEdge },
       takeSpare: ({ buffer }) => frameAt(buffer === frameMemory(0, 0) ? 1 : 0),
       rgba: takeRgba(width * height),

@@ -4,7 +4,6 @@ import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { DecodedPreview } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
-import { lowerPriority } from '../library/worker-process';
 import { resolvePackagedMainSibling, unpackedPath } from '../packaged-out-path';
 import { decodeSamples } from './decode-preview';
 import { createFrameExchange } from './frame-exchange';
@@ -33,6 +32,8 @@ const isBuilt = existsSync(program);
 
 const TIMEOUT_MS = 5 * 60_000;
 
+class DecoderEnded extends Error {}
+
 let child: ReturnType<typeof startChild> | null = null;
 /** Settles when the photo before has been read or dropped. */
 let lastTurn = Promise.resolve();
@@ -50,16 +51,24 @@ export async function openSource(sourcePath: string, options: RawDecodeOptions =
   let drop!: () => void;
   lastTurn = new Promise((resolve) => (drop = resolve));
   await previous;
-  try {
+  const decode = async () => {
     child ??= startChild();
-    const { decode, read } = child;
-    const { sampleBytes, ...decoded } = await decode({ sourcePath, options });
+    const { read } = child;
+    const { sampleBytes, ...decoded } = await child.decode({ sourcePath, options });
     const length = 3 * decoded.width * decoded.height;
     return {
       ...decoded,
       drop,
-      read: (memory) => read(memory(length * sampleBytes), length, sampleBytes).finally(drop),
+      read: (memory: (bytes: number) => ArrayBuffer) =>
+        read(memory(length * sampleBytes), length, sampleBytes).finally(drop),
     };
+  };
+  try {
+    return await decode().catch((error) => {
+      // The system may have ended it for want of memory. A damaged photo ends the next one as well.
+      if (error instanceof DecoderEnded) return decode();
+      throw error;
+    });
   } catch (error) {
     drop();
     throw error;
@@ -83,21 +92,16 @@ function startChild() {
   // It must not keep this process alive.
   decoder.unref();
   decoder.channel?.unref();
-  if (decoder.pid) lowerPriority(decoder.pid);
 
-  let settle: ((reply: SourceReply) => void) | null = null;
-  const answer = (reply: SourceReply) => {
-    settle?.(reply);
-    settle = null;
-  };
-  const ended = (reason: string) => {
+  let waiting: { resolve(reply: SourceReply): void; reject(error: Error): void } | null = null;
+  const fail = (error: Error) => {
     if (child === link) child = null;
-    answer({ ok: false, error: reason });
+    waiting?.reject(error);
   };
-  decoder.on('message', (reply) => answer(reply as SourceReply));
-  decoder.on('error', (error) => ended(`照片解码程序无法运行：${error.message}`));
+  decoder.on('message', (reply) => waiting?.resolve(reply as SourceReply));
+  decoder.on('error', (error) => fail(new Error(`照片解码程序无法运行：${error.message}`)));
   decoder.on('exit', () => {
-    ended('照片文件已损坏，解码中断');
+    fail(new DecoderEnded('照片文件已损坏，解码中断'));
     // The last photo may still have to be read.
     void lastTurn.then(() => frames.close());
   });
@@ -105,16 +109,19 @@ function startChild() {
   const link = {
     async decode(request: SourceRequest) {
       const timer = setTimeout(() => {
-        answer({ ok: false, error: 'DEADLINE_EXCEEDED: 照片解码时间过长' });
+        fail(new Error('DEADLINE_EXCEEDED: 照片解码时间过长'));
         link.end();
       }, TIMEOUT_MS);
-      const reply = await new Promise<SourceReply>((resolve) => {
-        settle = resolve;
-        decoder.send(request, (error) => error && ended(`照片解码程序无法运行：${error.message}`));
-      });
-      clearTimeout(timer);
-      if (!reply.ok) throw new Error(reply.error);
-      return reply;
+      try {
+        const reply = await new Promise<SourceReply>((resolve, reject) => {
+          waiting = { resolve, reject };
+          decoder.send(request, (error) => error && fail(new DecoderEnded(error.message)));
+        });
+        if (!reply.ok) throw new Error(reply.error);
+        return reply;
+      } finally {
+        clearTimeout(timer);
+      }
     },
     async read(memory: ArrayBuffer, length: number, sampleBytes: number): Promise<Samples['samples']> {
       const into = new Uint8Array(memory);

@@ -97,7 +97,7 @@ export function createWorkerProcess<T extends Tasks>(program: string, threads: n
     }) as ReturnType<T[typeof task]>;
 }
 
-export function lowerPriority(pid: number) {
+function lowerPriority(pid: number) {
   try {
     setPriority(pid, constants.priority.PRIORITY_BELOW_NORMAL);
   } catch {

@@ -107,7 +107,7 @@ test('an installed application has one address, and never that of the developers
   const productionApi = { address: 'https://api.example/', pins: ['a'] };
   const developmentApi = [{ address: 'https://dev.example/', pins: ['b'] }];
   const settings = { productionApi, developmentApi };
-  const env = { PELLUX_SERVICE_URL: 'https://other.example/', PELLUX_SERVICE_PINS: 'c,d' };
+  const env = { PELLUX_SERVICE_URL: 'https://other.example/api', PELLUX_SERVICE_PINS: 'c,d' };
   const startOwn = async () => own;
   const none = { productionApi: null, developmentApi: [] };
   const find = (isPackaged: boolean, rest: object) =>
@@ -116,5 +116,5 @@ test('an installed application has one address, and never that of the developers
   expect(await find(true, { settings: none })).toEqual([own]);
   expect(await find(false, {})).toEqual(developmentApi);
   expect(await find(false, { settings: none })).toEqual([own]);
-  expect(await find(false, { env })).toEqual([{ address: env.PELLUX_SERVICE_URL, pins: ['c', 'd'] }]);
+  expect(await find(false, { env })).toEqual([{ address: 'https://other.example/api/', pins: ['c', 'd'] }]);
 });

@@ -7,8 +7,8 @@ import { resolveUpdatePlatform } from '#shared/update-platform';
 import type { ServiceHost } from './service-hosts';
 import { pinnedAgent } from './tls-pinning';
 
-/** A screen that waits for an answer has one, or its failure text, within 15 seconds. */
-const TIMEOUT_MS = 12_000;
+/** A screen has its answer or its failure text within 15 seconds, also when it asks for the configuration first. */
+const TIMEOUT_MS = 10_000;
 
 export interface ServiceRequest {
   method?: 'GET' | 'POST';

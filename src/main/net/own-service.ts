@@ -29,13 +29,16 @@ export function createOwnService({ program, folder, onTextMessage }: OwnServiceO
         const { address, certificate } = message;
         resolve({ address, certificate, pins: [spkiPinFromPem(certificate)!] });
       });
-      started.once('error', reject);
-      started.once('exit', (status) => {
+      function end(reason: Error) {
         clearTimeout(timeout);
         // The next request starts it anew.
         if (child === started) running = null;
-        reject(new Error(`The album service ended with status ${status}`));
-      });
+        reject(reason);
+      }
+      started.once('error', end);
+      started.once('exit', (status, signal) =>
+        end(new Error(`The album service ended with ${signal ?? `status ${status}`}`)),
+      );
     });
   }
 

@@ -25,6 +25,6 @@ export async function getAuthBaseUrls({
 }: HostChoice): Promise<readonly ServiceHost[]> {
   if (isPackaged) return [settings.productionApi ?? (await startOwn())];
   const { PELLUX_SERVICE_URL: address, PELLUX_SERVICE_PINS: pins = '' } = env;
-  if (address) return [{ address, pins: pins.split(',') }];
+  if (address) return [{ address: address.replace(/\/*$/, '/'), pins: pins.split(',') }];
   return settings.developmentApi.length > 0 ? settings.developmentApi : [await startOwn()];
 }

@@ -9,6 +9,8 @@ export interface MenuAction {
   checked?: boolean;
   danger?: boolean;
   disabled?: boolean;
+  /** The menu stays after a press. */
+  staysOpen?: boolean;
   run: () => void;
 }
 

@@ -1,5 +1,6 @@
 import { computed, type ComputedRef } from 'vue';
-import type { AlbumProgress } from '#shared/cloud-link-types';
+import type { AlbumProgress, CloudPhotoState } from '#shared/cloud-link-types';
+import type { LibraryPhoto } from '#shared/library-types';
 import { useCloudLinkStore } from '../stores/cloud-link';
 import { useLibraryStore } from '../stores/library';
 import { useWorkspaceStore } from '../stores/workspace';
@@ -10,11 +11,46 @@ import {
   normalizeWorkflowStatus,
 } from './cloud-photo-state';
 
+/** The name by which the album service knows a photo. */
+export const cloudFileName = ({ path, name }: LibraryPhoto) => path.split(/[\\/]/).at(-1) || name;
+
+/** By photo id, where each photo of the open project stands. */
+export function useCloudPhotoStates(): ComputedRef<ReadonlyMap<string, CloudPhotoState>> {
+  const workspace = useWorkspaceStore();
+  const library = useLibraryStore();
+  const cloudLink = useCloudLinkStore();
+
+  return computed(() => {
+    const albumId = workspace.activeProject?.cloudAlbumId;
+    const boundHere = albumId !== undefined && cloudLink.binding?.albumId === albumId;
+    const meta = albumId === undefined ? undefined : cloudLink.photoMetaMap(albumId);
+    const exported = new Set(library.exportedIds);
+    // Under the names that the library shows.
+    const uploadedFileNames = new Set(
+      boundHere ? library.photos.map(cloudFileName).filter(cloudLink.isPhotoUploaded) : [],
+    );
+    return new Map(
+      library.photos.map((photo) => {
+        const fileName = cloudFileName(photo);
+        const state = deriveCloudPhotoState({
+          fileName,
+          localPath: photo.missing ? null : photo.path,
+          hasEditParams: exported.has(photo.id),
+          uploadedFileNames,
+          serverStatus: meta?.get(fileName.toLowerCase())?.status,
+        });
+        return [photo.id, state];
+      }),
+    );
+  });
+}
+
 /** The open project's figures. The backlog's age is that of the last change, not of a clock. */
 export function useAlbumProgress(): ComputedRef<AlbumProgress> {
   const workspace = useWorkspaceStore();
   const library = useLibraryStore();
   const cloudLink = useCloudLinkStore();
+  const states = useCloudPhotoStates();
 
   return computed(() => {
     const project = workspace.activeProject;
@@ -23,26 +59,9 @@ export function useAlbumProgress(): ComputedRef<AlbumProgress> {
     const boundHere = albumId !== undefined && cloudLink.binding?.albumId === albumId;
     const meta = albumId === undefined ? new Map() : cloudLink.photoMetaMap(albumId);
 
-    const exported = new Set(library.exportedIds);
-    const photos = library.photos.map((photo) => {
-      const fileName = photo.path.split(/[\\/]/).at(-1) || photo.name;
-      return { ...photo, fileName, key: fileName.toLowerCase() };
-    });
-    const localNames = new Set(photos.map(({ key }) => key));
-    // Under the names that the library shows.
-    const uploadedFileNames = new Set(
-      boundHere ? photos.map(({ fileName }) => fileName).filter(cloudLink.isPhotoUploaded) : [],
-    );
-    const states = photos.map(({ id, path, missing, fileName, key }) =>
-      deriveCloudPhotoState({
-        fileName,
-        localPath: missing ? null : path,
-        hasEditParams: exported.has(id),
-        uploadedFileNames,
-        serverStatus: meta.get(key)?.status,
-      }),
-    );
-    const counts = countByCloudPhotoState(states);
+    const { photos } = library;
+    const localNames = new Set(photos.map((photo) => cloudFileName(photo).toLowerCase()));
+    const counts = countByCloudPhotoState([...states.value.values()]);
 
     const namesOnService = (status: string) =>
       [...meta].filter(([, item]) => normalizeWorkflowStatus(item.status) === status).map(([name]) => name);
@@ -61,7 +80,7 @@ export function useAlbumProgress(): ComputedRef<AlbumProgress> {
       retouchedPending: counts.retouchedPending,
       uploaded: Math.max(counts.uploaded, uploadedNames.size),
       retouchedPendingIds: photos
-        .filter((_, index) => states[index] === 'retouchedPending')
+        .filter(({ id }) => states.value.get(id) === 'retouchedPending')
         .map(({ id }) => id),
       oldestPendingCtime,
       backlogSeconds: backlogAgeSeconds(oldestPendingCtime),

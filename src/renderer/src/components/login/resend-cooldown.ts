@@ -1,4 +1,4 @@
-import { useNow } from '@vueuse/core';
+import { useIntervalFn } from '@vueuse/core';
 import { computed, ref } from 'vue';
 
 const COOLDOWN_MS = 60_000;
@@ -7,10 +7,20 @@ const COOLDOWN_MS = 60_000;
 const startedAt = ref(-Infinity);
 
 export function useResendCooldown() {
-  const now = useNow({ interval: 250 });
-  const secondsLeft = computed(() => {
-    const left = startedAt.value + COOLDOWN_MS - now.value.getTime();
-    return Math.min(60, Math.max(0, Math.ceil(left / 1000)));
-  });
-  return { secondsLeft, startCooldown: () => void (startedAt.value = Date.now()) };
+  const now = ref(Date.now());
+  const secondsLeft = computed(() =>
+    Math.max(0, Math.ceil((startedAt.value + COOLDOWN_MS - now.value) / 1000)),
+  );
+
+  useIntervalFn(() => {
+    now.value = Date.now();
+    // The clock was set back.
+    if (startedAt.value > now.value) startedAt.value = now.value;
+  }, 250);
+
+  function startCooldown() {
+    startedAt.value = now.value = Date.now();
+  }
+
+  return { secondsLeft, startCooldown };
 }

@@ -1,3 +1,4 @@
+import type { AiFailure } from '#shared/ai-runtime';
 import { aestheticFromAutoColorParams, type AiAesthetic } from '#shared/layered-color-grade';
 import { isOvertaken } from '#shared/preview-session-types';
 import { failureFromUnknown, unwrapAutoColorIpc } from '../../lib/auto-color-ipc';
@@ -72,15 +73,10 @@ export async function clearAutoColorBase() {
   }
 }
 
-export function rememberAutoColorFailure(failure: unknown) {
-  state.autoColorFailure = failureFromUnknown(failure);
-  state.autoColorError = state.autoColorFailure.message;
+export const rememberAutoColorFailure = (failure: unknown) =>
+  keepAutoColorFailure(failureFromUnknown(failure));
+
+export function keepAutoColorFailure(failure: AiFailure) {
+  state.autoColorFailure = failure;
+  state.autoColorError = failure.message;
 }
-
-export async function probeAiHealth() {}
-
-export async function repairAiRuntime() {}
-
-export async function copyAiDiagnostic() {}
-
-export async function openAiLogs() {}

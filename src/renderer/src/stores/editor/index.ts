@@ -3,6 +3,7 @@ import { computed } from 'vue';
 import { AI_USER_COPY } from '#shared/ai-runtime';
 import { rotatedDimensions } from '#shared/editor-types';
 import * as aiColor from './ai-color';
+import * as aiRuntimeCard from './ai-runtime-card';
 import * as batchPreflight from './batch-preflight';
 import { counters } from './counters';
 import * as crop from './crop';
@@ -29,36 +30,40 @@ import * as view from './view';
 import * as watermark from './watermark';
 
 /** The photo being edited. What the files beside this one export are its actions, one concern each. */
-export const useEditorStore = defineStore('editor', () => ({
-  ...stateRefs,
-  ...getters(),
+export const useEditorStore = defineStore('editor', () => {
+  state.exportWatermark = watermark.loadExportWatermark();
+  return {
+    ...stateRefs,
+    ...getters(),
 
-  currentPreviewSessionId: () => counters.previewSessionId,
+    currentPreviewSessionId: () => counters.previewSessionId,
 
-  ...open,
-  ...render,
-  ...renderSchedule,
-  ...previewResolution,
-  ...originalPreview,
-  ...view,
-  ...statusLine,
-  ...editCache,
-  ...params,
-  ...resets,
-  ...undo,
-  ...aiColor,
-  ...rawDecode,
-  ...editTransfer,
-  ...editPresets,
-  ...crop,
-  ...watermark,
-  ...singleExport,
-  ...batchPreflight,
-  ...localLayers,
-  ...maskTools,
-  ...portrait,
-  ...faceReshape,
-}));
+    ...open,
+    ...render,
+    ...renderSchedule,
+    ...previewResolution,
+    ...originalPreview,
+    ...view,
+    ...statusLine,
+    ...editCache,
+    ...params,
+    ...resets,
+    ...undo,
+    ...aiColor,
+    ...aiRuntimeCard,
+    ...rawDecode,
+    ...editTransfer,
+    ...editPresets,
+    ...crop,
+    ...watermark,
+    ...singleExport,
+    ...batchPreflight,
+    ...localLayers,
+    ...maskTools,
+    ...portrait,
+    ...faceReshape,
+  };
+});
 
 function getters() {
   const aiCode = () => state.autoColorFailure?.code ?? state.aiHealth?.errorCode ?? 'AI_RUNTIME_MISSING';

@@ -9,6 +9,7 @@ import {
   type RawDenoiseMode,
   type RawWbMode,
 } from '#shared/editor-types';
+import { defaultExportWatermark } from '#shared/export-watermark';
 import type { FaceGeom } from '#shared/face-geom';
 import type { InspectOverlayFrame } from '#shared/inspect-overlay';
 import { identityManualDelta, type AiAesthetic, type GradeSnapshot } from '#shared/layered-color-grade';
@@ -22,8 +23,6 @@ import {
 import type { PhotoSwitchPhase } from '#shared/photo-switch-status';
 import type { PreviewPass } from '#shared/portrait-geometry-protocol';
 import type { ProcessParams } from '#shared/process-params';
-
-import { loadExportWatermark } from './watermark';
 
 export type EditorStatus = 'idle' | 'loading' | 'rendering' | 'ready' | 'error';
 export type DetectorStatus = 'idle' | 'running' | 'ready' | 'empty' | 'error';
@@ -106,7 +105,7 @@ const initialState = () => ({
   exportStatus: 'idle' as 'idle' | 'exporting' | 'error',
   exportError: null as string | null,
   lastExportPath: null as string | null,
-  exportWatermark: loadExportWatermark(),
+  exportWatermark: defaultExportWatermark(),
   watermarkPreviewDataUrl: null as string | null,
 
   hasEditClipboard: false,

@@ -1,0 +1,60 @@
+import { computed, watch } from 'vue';
+import type { LibraryPhoto } from '#shared/library-types';
+import { useLibraryStore } from '../../stores/library';
+import { COLOR_LABELS } from '../photo-marks';
+import type { usePhotoChoice } from '../photo-choice';
+
+/** The arrows go from photo to photo; 0 to 5 rate, 6 to 9 and "-" label, P, X and U flag. */
+export function usePhotoKeys(
+  photos: () => readonly LibraryPhoto[],
+  choice: ReturnType<typeof usePhotoChoice>,
+  view: {
+    columns: () => number;
+    shown?: (index: number) => void;
+    retouch: (photo: LibraryPhoto) => void;
+  },
+) {
+  const library = useLibraryStore();
+  const selectedIndex = computed(() => photos().findIndex(({ id }) => id === library.selectedPhotoId));
+  /** A photo that a filter takes away leaves the keyboard where it was. */
+  let lastIndex = 0;
+  watch(selectedIndex, (index) => index >= 0 && (lastIndex = index), { immediate: true });
+
+  function goTo(event: KeyboardEvent, from: number, direction: number) {
+    const index = choice.goTo(event, from, direction);
+    if (index !== undefined) view.shown?.(index);
+  }
+
+  function stepOf(key: string): number {
+    const columns = view.columns();
+    return { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -columns, ArrowDown: columns }[key] ?? 0;
+  }
+
+  function onKeydown(event: KeyboardEvent) {
+    const { key } = event;
+    const photo = photos()[selectedIndex.value];
+    const step = stepOf(key);
+    if ((event.ctrlKey || event.metaKey) && key.toLowerCase() === 'a') library.selectAllForBatch();
+    else if (event.ctrlKey || event.metaKey || event.altKey) return;
+    else if (step !== 0) goTo(event, photo ? selectedIndex.value + step : lastIndex, Math.sign(step));
+    else if (key === 'Home') goTo(event, 0, 1);
+    else if (key === 'End') goTo(event, photos().length - 1, -1);
+    else if (!photo) return;
+    else if (key === ' ') choice.choose(photo, event, 'check');
+    else if (key === 'Enter') view.retouch(photo);
+    else if (photo.missing || !mark(photo.id, key.toLowerCase())) return;
+    event.preventDefault();
+  }
+
+  function mark(photoId: string, key: string): boolean {
+    if (/^[0-5]$/.test(key)) library.setRating(photoId, Number(key));
+    else if (/^[6-9-]$/.test(key)) library.setColorLabel(photoId, COLOR_LABELS['6789-'.indexOf(key)].id);
+    else if (key === 'p') library.setFlag(photoId, 'pick');
+    else if (key === 'x') library.setFlag(photoId, 'reject');
+    else if (key === 'u') library.setFlag(photoId, 'none');
+    else return false;
+    return true;
+  }
+
+  return { selectedIndex, onKeydown };
+}

@@ -1,0 +1,99 @@
+import { ref, shallowRef } from 'vue';
+import type { ProjectRecord } from '#shared/library-types';
+import { useAuthStore } from '../../stores/auth';
+import { useCloudLinkStore } from '../../stores/cloud-link';
+import { useWorkspaceStore } from '../../stores/workspace';
+
+const SIGN_IN_FIRST = '请先登录与 App 相同的账号';
+
+/** What the home page does with cloud albums: syncing, opening, creating, joining, configuring. */
+export function useCloudAlbums(tell: (text: string) => void) {
+  const auth = useAuthStore();
+  const workspace = useWorkspaceStore();
+  const cloudLink = useCloudLinkStore();
+
+  const isRefreshing = ref(false);
+  const isWizardShown = ref(false);
+  /** Whose album the wizard changes; without one it creates an album. */
+  const wizardProject = shallowRef<ProjectRecord>();
+  const isJoinShown = ref(false);
+  const isInviteShown = ref(false);
+  const invite = shallowRef({ albumName: '', code: '' });
+
+  async function whileRefreshing(work: () => Promise<unknown>) {
+    isRefreshing.value = true;
+    try {
+      await work();
+    } finally {
+      isRefreshing.value = false;
+    }
+  }
+
+  async function sync() {
+    if (!auth.isLoggedIn) return tell(SIGN_IN_FIRST);
+    await whileRefreshing(() => workspace.syncCloudProjectsFromAlbums());
+  }
+
+  async function open({ id, cloudAlbumId }: ProjectRecord) {
+    const find = () => cloudLink.albums.find(({ albumId }) => albumId === cloudAlbumId);
+    if (!find()) await cloudLink.loadAlbums('all');
+    const album = find();
+    await (album ? workspace.openCloudAlbum(album) : workspace.openProject(id));
+  }
+
+  async function readDetail({ cloudAlbumId }: ProjectRecord) {
+    const albumId = Number(cloudAlbumId);
+    if (!(albumId > 0)) {
+      tell('相册信息无效');
+      return undefined;
+    }
+    const answer = await cloudLink.findAlbumMedia(albumId);
+    if ('detail' in answer) return answer.detail;
+    tell(answer.message || '加载相册失败');
+    return undefined;
+  }
+
+  return {
+    isRefreshing,
+    isWizardShown,
+    wizardProject,
+    isJoinShown,
+    isInviteShown,
+    invite,
+    whileRefreshing,
+    sync,
+    open,
+
+    create() {
+      if (!auth.isLoggedIn) return tell(SIGN_IN_FIRST);
+      wizardProject.value = undefined;
+      isWizardShown.value = true;
+    },
+    async configure(project: ProjectRecord) {
+      const detail = await readDetail(project);
+      if (!detail) return;
+      const userId = auth.user?.id;
+      if (detail.ownerUserId > 0 && userId !== undefined && detail.ownerUserId !== userId) {
+        return tell('只有相册主人可以修改开场配置');
+      }
+      wizardProject.value = project;
+      isWizardShown.value = true;
+    },
+    async closeWizard() {
+      isWizardShown.value = false;
+      if (auth.isLoggedIn) await sync();
+    },
+
+    async finishJoin(message: string) {
+      tell(message);
+      await sync();
+    },
+    async showInviteCode(project: ProjectRecord) {
+      const detail = await readDetail(project);
+      if (!detail) return;
+      if (!detail.invitationCode) return tell('该相册暂无邀请码');
+      invite.value = { albumName: detail.albumName || project.name, code: detail.invitationCode };
+      isInviteShown.value = true;
+    },
+  };
+}

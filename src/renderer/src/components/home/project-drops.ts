@@ -1,0 +1,78 @@
+import { computed, ref } from 'vue';
+import { failureText } from '../../lib/failure-text';
+import { homeDropHintText, type DropKind } from '../../lib/project-drop';
+import { useWorkspaceStore } from '../../stores/workspace';
+
+const IMPORT_FAILED = '导入失败';
+
+const carriesFiles = (event: DragEvent) => event.dataTransfer?.types.includes('Files') ?? false;
+const cardUnder = (event: DragEvent) =>
+  (event.target as Element).closest<HTMLElement>('[data-project-id]')?.dataset.projectId ?? null;
+
+/** Files dropped on the page become a project; on a card, they join that project. */
+export function useProjectDrops(isInTrash: () => boolean, tell: (text: string) => void) {
+  const workspace = useWorkspaceStore();
+  const isDraggingOver = ref(false);
+  const hoveredId = ref<string | null>(null);
+  const fileCount = ref(0);
+  const kind = ref<DropKind>('selection');
+  let isImporting = false;
+
+  const find = (id: string | null) => workspace.projects.find((project) => project.id === id);
+
+  const hint = computed(() => {
+    const project = find(hoveredId.value);
+    const isTrashed = project && (isInTrash() || project.deletedAt);
+    return homeDropHintText({
+      target: !project ? 'blank' : isTrashed ? 'trash-card' : 'card',
+      kind: kind.value,
+      fileCount: fileCount.value,
+      projectName: project?.name,
+    });
+  });
+
+  function follow(event: DragEvent) {
+    if (!carriesFiles(event)) return;
+    isDraggingOver.value = true;
+    hoveredId.value = cardUnder(event);
+    const items = [...event.dataTransfer!.items].filter((item) => item.kind === 'file');
+    fileCount.value = items.length;
+    // The browser tells no more than types before the drop. A folder has none; several without one are
+    // photos of a kind that this system doesn't know.
+    kind.value = items.filter(({ type }) => type === '').length === 1 ? 'folder' : 'selection';
+  }
+
+  function leave(event: DragEvent) {
+    const page = event.currentTarget as Element;
+    if (!page.contains(event.relatedTarget as Node | null)) endDrag();
+  }
+
+  function endDrag() {
+    isDraggingOver.value = false;
+    hoveredId.value = null;
+  }
+
+  async function drop(event: DragEvent) {
+    const target = find(cardUnder(event));
+    endDrag();
+    const files = [...(event.dataTransfer?.files ?? [])];
+    const paths = files.map((file) => api.library.getPathForFile(file)).filter(Boolean);
+    if (isImporting || paths.length === 0) return;
+    isImporting = true;
+    try {
+      if (!target) await workspace.createProjectFromDrop(paths);
+      else if (isInTrash() || target.deletedAt) tell('该项目在回收站，请先还原后再导入');
+      else {
+        const count = await workspace.addPhotosToProject(target.id, paths);
+        tell(count > 0 ? `已导入 ${count} 张到《${target.name}》` : '没有新的可导入照片');
+      }
+    } catch (error) {
+      console.error(`[home] ${target ? 'addPhotosToProject' : 'createProjectFromDrop'} failed:`, error);
+      tell(failureText(error, IMPORT_FAILED));
+    } finally {
+      isImporting = false;
+    }
+  }
+
+  return { isDraggingOver, hoveredId, hint, follow, leave, drop };
+}

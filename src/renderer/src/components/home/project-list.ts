@@ -1,0 +1,71 @@
+import type { AlbumRetouchMode } from '#shared/cloud-album-types';
+import type { ProjectRecord } from '#shared/library-types';
+import { compareNames } from '#shared/photo-files';
+
+export type HomeView = 'home' | 'local' | 'cloud' | 'trash';
+
+export interface ProjectFilter {
+  search: string;
+  owner: 'recent' | 'created' | 'shared';
+  /** The two below count in the cloud view only. */
+  albumStatus: 'all' | 'active' | 'backlog' | 'ended';
+  retouch: 'all' | AlbumRetouchMode;
+  sortKey: 'updatedAt' | 'createdAt' | 'name';
+  ascending: boolean;
+}
+
+export const RETOUCH_LABELS: Record<AlbumRetouchMode, string> = {
+  manual: '人工修图',
+  ai: 'AI修图',
+  none: '无修图',
+};
+
+export const isCloud = ({ kind }: ProjectRecord) => kind === 'cloud';
+
+export function retouchMode({ enableManualRetouch, enableAiRetouch }: ProjectRecord): AlbumRetouchMode {
+  if (enableManualRetouch !== false) return 'manual';
+  return enableAiRetouch ? 'ai' : 'none';
+}
+
+/** An album without a readable end never ends. */
+export function isAlbumEnded({ activityEndTime }: ProjectRecord, now = Date.now()): boolean {
+  return Boolean(activityEndTime) && Date.parse(activityEndTime!) < now;
+}
+
+/** What a view shows of its projects. The trash keeps its own order. */
+export function selectProjects(
+  projects: readonly ProjectRecord[],
+  view: HomeView,
+  { search, owner, albumStatus, retouch, sortKey, ascending }: ProjectFilter,
+): ProjectRecord[] {
+  const words = search.trim().toLowerCase();
+  const isShared = (project: ProjectRecord) => isCloud(project) && project.cloudIsOwner === false;
+  const hasStatus = (project: ProjectRecord) =>
+    albumStatus === 'backlog'
+      ? (project.pendingCount ?? 0) > 0
+      : isAlbumEnded(project) === (albumStatus === 'ended');
+
+  let chosen = projects.filter(({ name }) => name.toLowerCase().includes(words));
+  if (owner !== 'recent' && (view === 'home' || view === 'cloud')) {
+    chosen = chosen.filter((project) => isShared(project) === (owner === 'shared'));
+  }
+  if (view === 'cloud' && albumStatus !== 'all') chosen = chosen.filter(hasStatus);
+  if (view === 'cloud' && retouch !== 'all') {
+    chosen = chosen.filter((project) => retouchMode(project) === retouch);
+  }
+  if (view === 'trash') return chosen;
+  chosen.sort((a, b) => (sortKey === 'name' ? compareNames(a.name, b.name) : a[sortKey] - b[sortKey]));
+  return ascending ? chosen : chosen.reverse();
+}
+
+/** The line over a card's cover. */
+export function coverBadge(project: ProjectRecord): string {
+  const { photoCount = 0, editedCount = 0, pendingCount = 0 } = project;
+  if (!isCloud(project)) {
+    return editedCount > 0 ? `已修${editedCount}张，共${photoCount}张` : `共${photoCount}张`;
+  }
+  if (pendingCount > 0) return `云端待下载 ${pendingCount} · 本地 ${photoCount}`;
+  if (isAlbumEnded(project)) return `已结束 · ${photoCount}张`;
+  const mode = RETOUCH_LABELS[retouchMode(project)];
+  return photoCount > 0 ? `${mode} · ${photoCount}张` : mode;
+}

@@ -1,0 +1,69 @@
+import type { ProjectRecord } from '#shared/library-types';
+import { useCloudLinkStore } from '../../stores/cloud-link';
+import { useWorkspaceStore } from '../../stores/workspace';
+import { askConfirm, type MenuItem } from '../../ui';
+import { isCloud } from './project-list';
+
+interface PageActions {
+  tell: (text: string, duration?: number) => void;
+  tellComing: (feature: string) => void;
+  rename: (project: ProjectRecord) => void;
+  configureAlbum: (project: ProjectRecord) => unknown;
+  showInviteCode: (project: ProjectRecord) => unknown;
+}
+
+/** What a right click on a project's card offers. */
+export function useProjectMenu({ tell, tellComing, rename, configureAlbum, showInviteCode }: PageActions) {
+  const workspace = useWorkspaceStore();
+  const cloudLink = useCloudLinkStore();
+
+  async function remove({ id, name, ...project }: ProjectRecord) {
+    if (project.kind === 'cloud' && project.cloudAlbumId) {
+      if (project.cloudIsOwner === false) return tell('参与的相册不能删除，请联系主人');
+      const isMeant = await askConfirm({
+        title: `将云相册「${name}」移入云端回收站？`,
+        text: '30 天内可还原，网盘目录会保留。',
+        action: '移入回收站',
+      });
+      if (!isMeant) return;
+      const answer = await cloudLink.trashCloudAlbum(project.cloudAlbumId);
+      if (!answer.ok) return tell(answer.message);
+    }
+    workspace.moveProjectToTrash(id);
+    tell(`「${name}」已移入${project.kind === 'cloud' ? '云端' : ''}回收站`);
+  }
+
+  function restore({ id, name }: ProjectRecord) {
+    workspace.restoreProjectFromTrash(id);
+    tell(`已恢复「${name}」`);
+  }
+
+  function forget({ id, name }: ProjectRecord) {
+    workspace.permanentlyDeleteProject(id);
+    tell(`已彻底删除「${name}」（未删除磁盘文件）`, 2400);
+  }
+
+  const coming = (label: string): MenuItem => ({ label, staysOpen: true, run: () => tellComing(label) });
+
+  return (project: ProjectRecord, isInTrash: boolean): MenuItem[] =>
+    isInTrash
+      ? [
+          { label: '恢复', run: () => restore(project) },
+          { label: '彻底删除', danger: true, run: () => forget(project) },
+        ]
+      : [
+          ...(isCloud(project)
+            ? [
+                { label: '开场配置', run: () => void configureAlbum(project) },
+                { label: '邀请码', run: () => void showInviteCode(project) },
+                'separator' as const,
+              ]
+            : []),
+          { label: '重命名', run: () => rename(project) },
+          { label: '删除', run: () => void remove(project) },
+          'separator',
+          coming('修复项目'),
+          coming('上传项目'),
+          coming('设计排版'),
+        ];
+}

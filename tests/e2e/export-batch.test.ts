@@ -1,0 +1,63 @@
+import { execFileSync } from 'node:child_process';
+import { copyFile, mkdir, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { expect, test } from 'vitest';
+import type { BatchExportRequest, BatchExportSummary } from '#shared/batch-export-types';
+import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+
+/** Answers the summary; `window.finished` counts the photos meanwhile. */
+const startBatch = ({ page }: LaunchedApp, request: BatchExportRequest) =>
+  page.evaluate(async (batch) => {
+    const counted = window as unknown as { finished: number };
+    counted.finished = 0;
+    api.batchExport.onProgress(() => counted.finished++);
+    return api.batchExport.start(batch);
+  }, request) as Promise<BatchExportSummary>;
+const firstPhotoFinished = ({ page }: LaunchedApp) =>
+  page.waitForFunction(() => (window as unknown as { finished: number }).finished > 0);
+
+test('neither the end of a decoder nor that of the application leaves a broken file', async () => {
+  const first = await launchApp({ signedIn: true });
+  const { dataDir } = first;
+  const folder = join(dataDir, 'photos');
+  const destDir = join(dataDir, '导出');
+  await mkdir(folder);
+  const sourcePaths = Array.from({ length: 8 }, (_, i) => join(folder, `${i}.jpg`));
+  const noise = { type: 'gaussian', mean: 128, sigma: 30 } as const;
+  await sharp({ create: { width: 2000, height: 1500, channels: 3, background: '#000', noise } })
+    .jpeg()
+    .toFile(sourcePaths[0]!);
+  for (const path of sourcePaths.slice(1)) await copyFile(sourcePaths[0]!, path);
+  const request: BatchExportRequest = {
+    jobId: 'batch',
+    sourcePaths,
+    mode: 'perPhotoEdits',
+    format: 'jpeg',
+    quality: 90,
+    alsoExportClean: false,
+    destDir,
+  };
+  const exported = async () => (await readdir(destDir)).filter((name) => name.endsWith('.jpg'));
+
+  const running = startBatch(first, request);
+  await firstPhotoFinished(first);
+  const ofApp = ['-P', String(first.process.pid), '-f', 'source-decoder-worker'];
+  process.kill(Number(execFileSync('pgrep', ofApp, { encoding: 'utf8' })), 'SIGKILL');
+  const summary = await running;
+  expect(summary).toMatchObject({ total: 8, succeeded: 8, cancelled: false });
+  expect(await exported()).toHaveLength(8);
+
+  const lost = startBatch(first, request).catch(() => null);
+  await firstPhotoFinished(first);
+  await first.kill();
+  await lost;
+
+  const second = await launchApp({ dataDir });
+  const again = await startBatch(second, request);
+  expect(again).toMatchObject({ succeeded: 8, failed: 0 });
+  for (const name of await exported()) await sharp(join(destDir, name), { failOn: 'warning' }).stats();
+  expect((await readdir(destDir)).filter((name) => name.endsWith('.tmp'))).toEqual([]);
+  await second.quit();
+  await removeDataDir(dataDir);
+});
