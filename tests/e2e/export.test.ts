@@ -11,12 +11,13 @@ const NAMES = ['a', 'b', 'c', '婚礼 第三张', 'damaged'];
 
 let app: LaunchedApp;
 let page: Page;
-let photos: string;
+let target: string;
 
 beforeAll(async () => {
   app = await launchApp({ signedIn: true });
   page = app.page;
-  photos = join(app.dataDir, 'photos');
+  target = join(app.dataDir, '成片');
+  const photos = join(app.dataDir, 'photos');
   await mkdir(photos);
   const paths = NAMES.map((name) => join(photos, `${name}.jpg`));
   const grey = sharp({ create: { width: 3000, height: 2000, channels: 3, background: '#404040' } }).jpeg();
@@ -26,7 +27,7 @@ beforeAll(async () => {
   await sharp({ create: { width: 300, height: 100, channels: 4, background: '#ffffff' } }).toFile(logo);
 
   app.desktop.openFiles = ({ title }: { title: string }) => (title === '选择水印图片' ? [logo] : paths);
-  await page.getByRole('button', { name: '打开照片' }).click();
+  await page.getByRole('button', { name: '打开照片' }).first().click();
   await page.getByLabel('效果图').locator('canvas').waitFor();
 });
 
@@ -44,8 +45,10 @@ const rows = () =>
     .evaluateAll((found) => found.map((row) => (row as HTMLElement).innerText.trim().replace(/\s+/g, ' ')));
 
 test('a batch puts the logo where the preview shows it, and tells of the damaged photo', async () => {
-  await button('全选').click();
-  await button('批量导出').click();
+  await page.getByRole('tab', { name: '图库' }).click();
+  await page.getByRole('option', { name: 'a.jpg' }).click();
+  await page.keyboard.press('Control+a');
+  await button('批量导出…').click();
   await page.getByRole('checkbox', { name: '添加图片水印' }).click();
   await page.getByRole('button', { name: '点击上传素材' }).click();
   await button('全选').click();
@@ -63,7 +66,6 @@ test('a batch puts the logo where the preview shows it, and tells of the damaged
   await page.mouse.up();
   const logo = (await box('[aria-label^="水印，"]'))!;
 
-  const target = join(app.dataDir, '成片');
   app.desktop.openFolder = () => target;
   await button('开始导出').click();
   await exportList().waitFor();
@@ -90,26 +92,31 @@ test('a batch puts the logo where the preview shows it, and tells of the damaged
 });
 
 test('a single export during a batch keeps both rows, and only the batch is cancelled', async () => {
+  await page.getByRole('tab', { name: '精修' }).click();
   let save: (path: string) => void = () => {};
+  let choose: (folder: string) => void = () => {};
   app.desktop.saveFile = () => new Promise((resolve) => (save = resolve));
+  app.desktop.openFolder = () => new Promise((resolve) => (choose = resolve));
   await button('清除').click();
   await button('导出').click();
   await dialog('导出图片').getByRole('radio', { name: 'PNG' }).click();
   await button('导出').click();
 
-  // The save dialog is still open.
+  // Its save dialog is still open.
   await button('全选').click();
   await button('批量导出').click();
   await button('开始导出').click();
   await exportList().waitFor();
   save(join(app.dataDir, 'single.png'));
+  await exportList().getByText('a.jpg').first().waitFor();
   await button('取消当前导出').click();
+  choose(target);
   await expect
     .poll(rows)
     .toEqual([
       expect.stringMatching(/^a\.jpg 1\/1 导出完成/),
-      expect.stringMatching(/^\S+_导出_5张 .*未处理 \d 张 \d\/5 已取消/),
-      expect.stringMatching(/^\S+_导出_5张 失败 1 张 4\/5 导出完成/),
+      expect.stringMatching(/^\S+_导出_5张 未处理 5 张 0\/5 已取消/),
+      expect.stringMatching(/^批量导出_5张 失败 1 张 4\/5 导出完成/),
     ]);
   expect((await sharp(join(app.dataDir, 'single.png')).metadata()).width).toBe(3000);
   await page.keyboard.press('Escape');
@@ -139,18 +146,21 @@ test('effects that would be missing are asked about before anything is written',
   await page.getByRole('button', { name: '影调' }).click();
   const exposure = page.getByRole('slider', { name: '曝光' });
   await expect.poll(() => exposure.getAttribute('aria-valuenow')).toBe('0.5');
-  await photo.press('Space');
+  await photo.hover();
+  await photo.click({ position: { x: 12, y: 12 } });
   await button('批量导出').click();
   await button('开始导出').click();
   const question = page.getByRole('alertdialog');
-  await page.waitForTimeout(1000);
-  await page.screenshot({ path: '/tmp/shots/x.png' });
   await question.getByText('1 张缺少人脸关键点').waitFor();
-  await page.waitForTimeout(3000);
-  await page.screenshot({ path: '/tmp/shots/x.png' });
   await page.keyboard.press('Escape');
   await question.waitFor({ state: 'detached' });
 
+  app.desktop.openFolder = () => exportList().waitFor();
+  await button('开始导出').click();
+  await button('继续导出').click();
+  await exportList().waitFor({ state: 'detached' });
+
+  app.desktop.openFolder = () => target;
   await button('开始导出').click();
   await button('继续导出').click();
   await exportList().waitFor();
