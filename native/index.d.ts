@@ -81,6 +81,9 @@ export function quantizeRgba<Rgba extends Uint8ClampedArray>(rgb: Float32Array, 
 /** Of any content. Filling it costs a large picture far less than filling a plain new array. */
 export function newFrame(length: number): Float32Array<ArrayBuffer>;
 
+/** At once: the garbage collector of an idle process may come minutes later. All views of it are empty then. */
+export function freeMemory(memory: ArrayBuffer): void;
+
 /** The main picture of a HEIF file as an uncompressed TIFF, upright and with its colour profile. */
 export function readHeif(path: string): Promise<Buffer>;
 /** Its size, without decoding it. */

@@ -13,6 +13,7 @@ export const {
   framePicture,
   quantizeRgba,
   newFrame,
+  freeMemory,
   readHeif,
   heifSize,
   readRawPreview,

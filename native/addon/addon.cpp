@@ -148,6 +148,9 @@ Napi::Value newFrame(const Napi::CallbackInfo& info) {
   return newPixels(info.Env(), size_t(info[0].ToNumber().Int64Value()));
 }
 
+/** (memory) */
+void freeMemory(const Napi::CallbackInfo& info) { info[0].As<Napi::ArrayBuffer>().Detach(); }
+
 Napi::Object init(Napi::Env env, Napi::Object exports) {
   env.SetInstanceData(new Jobs(env));
   const auto add = [&](const char* name, auto function) {
@@ -162,6 +165,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("framePicture", framePicture);
   add("quantizeRgba", quantizeRgba);
   add("newFrame", newFrame);
+  add("freeMemory", freeMemory);
   add("readHeif", readHeif);
   add("heifSize", heifSize);
   add("readRawPreview", readRawPreview);

@@ -1,4 +1,3 @@
-import { fork } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
@@ -7,6 +6,7 @@ import type { DecodedPreview, RawSourceMeta } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
 import { resolvePackagedMainSibling, unpackedPath } from '../packaged-out-path';
 import { decodePreviewSource } from './decode-preview';
+import { forkDecoder } from './fork-decoder';
 import { createFrameExchange } from './frame-exchange';
 
 export interface DecodeRequest {
@@ -191,14 +191,7 @@ function startWorker(): DecodeChildProcessLike {
   const moduleFolder = dirname(fileURLToPath(import.meta.url));
   const program = unpackedPath(resolvePackagedMainSibling(moduleFolder, 'decode-preview-worker.js'));
   const frames = createFrameExchange();
-  const child = fork(program, {
-    serialization: 'advanced',
-    execArgv: [],
-    stdio: ['ignore', 'inherit', 'inherit', 'ipc', frames.fd],
-  });
-  // It must not keep this process alive.
-  child.unref();
-  child.channel?.unref();
+  const child = forkDecoder(program, frames.fd);
 
   const slots = new Map<number, number>();
   const events = new EventEmitter<DecodeChildEvents>();

@@ -3,6 +3,7 @@ import type { BodyPoseGeom } from '#shared/body-pose';
 import type { EditGeometry, RawDecodeOptions } from '#shared/editor-types';
 import type { FaceGeom } from '#shared/face-geom';
 import type { AiAesthetic } from '#shared/layered-color-grade';
+import type { MattePlane } from '#shared/matte-types';
 import type { FullResFrame, RgbFrame } from '#shared/pixel-frames';
 import type { ProcessParams } from '#shared/process-params';
 import { paramsWithoutBakedRawWb } from '#shared/raw-wb-kelvin';
@@ -12,7 +13,9 @@ import { frameMemory, holdExportMemory, takeRgba } from './export-memory';
 import { framePortrait } from './framed-portrait';
 import { placementOf } from './geometry';
 import { gradeToRgba } from './render-common';
+import { matteModels } from './session/mattes';
 import { openSource, type OpenedSource } from './source-decoder';
+import { styleLutNeedsPersonProtect } from './style-lut-person-protect';
 
 /** Of a photo whose edit asks for AI colour: without it, the file would not be what the user has seen. */
 export const AUTO_COLOR_MISSING = 'MODEL_MISSING: AI 调色模型尚未安装';
@@ -58,6 +61,24 @@ export async function decodeGeometryFullRes(
   };
 }
 
+export const needsBeautySkin = (params: Partial<ProcessParams>): boolean =>
+  (['skinWhitenStrength', 'skinRosyStrength', 'skinRetouchStrength'] as const).some(
+    (key) => (params[key] ?? 0) > 0,
+  );
+
+/** The masks that an export has to make for itself: those of a preview are of another size and perhaps photo. */
+export function maskNeedsForFullExport(params: Partial<ProcessParams>) {
+  const needSkin = needsBeautySkin(params);
+  return { needSkin, needPerson: needSkin || styleLutNeedsPersonProtect(params) };
+}
+
+async function findPerson({ rgb, width, height }: RgbFrame): Promise<MattePlane | undefined> {
+  return matteModels.person?.(rgb, width, height).catch((error) => {
+    console.error('[export] no person matte:', error);
+    return undefined;
+  });
+}
+
 let lastRender: Promise<unknown> = Promise.resolve();
 
 /** The pixels are the caller's, who may hand them on with `giveBackRgba`. */
@@ -88,6 +109,9 @@ async function renderNow(
   const placement = { frameWidth: width, frameHeight: height, toFrame };
   const framed = await framePicture(samples, source.width, source.height, placement, frameAt(0));
 
+  const personMask = maskNeedsForFullExport(params).needPerson
+    ? await findPerson({ rgb: framed, width, height })
+    : undefined;
   const { pixels, warnings, notApplied } = await gradeToRgba(
     framed,
     width,
@@ -96,6 +120,7 @@ async function renderNow(
     {
       safetyProfile: safetyProfileForStatelessExport(facts),
       aiAesthetic: facts.aiAesthetic,
+      personMask,
       ...framePortrait(facts, source, geometry),
       placement: { frameWidth: width, frameHeight: height, toFrame: IN_PLACE, sourceLongEdge },
       takeSpare: ({ buffer }) => frameAt(buffer === frameMemory(0, 0) ? 1 : 0),

@@ -1,4 +1,3 @@
-import { fork } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -6,6 +5,7 @@ import type { DecodedPreview } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
 import { resolvePackagedMainSibling, unpackedPath } from '../packaged-out-path';
 import { decodeSamples } from './decode-preview';
+import { forkDecoder } from './fork-decoder';
 import { createFrameExchange } from './frame-exchange';
 import type { Samples } from './photo-codec';
 
@@ -82,16 +82,7 @@ export function endSourceDecoder() {
 
 function startChild() {
   const frames = createFrameExchange();
-  const decoder = fork(program, {
-    serialization: 'advanced',
-    execArgv: [],
-    stdio: ['ignore', 'inherit', 'inherit', 'ipc', frames.fd],
-    // Large pages: a decoder spends more time on fresh memory than on the picture.
-    env: { ...process.env, GLIBC_TUNABLES: 'glibc.malloc.hugetlb=1' },
-  });
-  // It must not keep this process alive.
-  decoder.unref();
-  decoder.channel?.unref();
+  const decoder = forkDecoder(program, frames.fd);
 
   let waiting: { resolve(reply: SourceReply): void; reject(error: Error): void } | null = null;
   const fail = (error: Error) => {
