@@ -1,6 +1,7 @@
-import { readFile } from 'node:fs/promises';
+import { copyFile, mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { openDatabase } from '../../src/album-service/database';
 import { startTestService } from '../support/album-service';
 import { launchApp, removeDataDir } from '../support/app';
 
@@ -97,4 +98,27 @@ test('a broken service is told, an update is offered as often as asked for, a re
   await app.quit();
   await service.close();
   await removeDataDir(app.dataDir);
+});
+
+test('a cancellation that the service refuses ends the session, and the projects stay', async () => {
+  const app = await launchApp({ signedIn: true });
+  const { page, dataDir } = app;
+  const folder = join(dataDir, '婚礼');
+  await mkdir(folder);
+  await copyFile('resources/icon.png', join(folder, 'a.png'));
+  await page.getByText('第三方组件声明').waitFor();
+  await app.dropFiles([folder], { x: 640, y: 700 });
+  await page.getByRole('button', { name: '个人中心' }).click();
+  await page.getByRole('tab', { name: '设置' }).click();
+  await page.getByRole('button', { name: '注销账号' }).click();
+
+  // The service forgets the session.
+  const database = openDatabase(join(dataDir, 'album-service'));
+  database.exec('DELETE FROM sessions');
+  database.close();
+  await page.getByRole('button', { name: '永久注销' }).click();
+  await page.getByRole('heading', { name: '验证码登录' }).waitFor();
+  expect(await page.evaluate(() => localStorage.getItem('pellux-studio.projects.v1'))).toContain('婚礼');
+  await app.quit();
+  await removeDataDir(dataDir);
 });

@@ -12,10 +12,12 @@ export interface AiRuntimeOptions {
 }
 
 export function aiRuntimeHandlers({ shell, logFolder }: AiRuntimeOptions) {
+  let isAsked = false;
   return {
     async 'editor:aiHealth'() {
-      // Loading holds up the event loop: the photo that opens at the same time goes first.
-      await sleep(100);
+      // The first time, loading holds up the event loop: the photo that opens at the same moment goes first.
+      if (!isAsked) await sleep(100);
+      isAsked = true;
       if (loadOnnxRuntime()) return { available: true, canRepair: false };
       const { code, canRepair, diagnosticId } = reportAiFailure(getOnnxRuntimeLoadError());
       return { available: false, errorCode: code, canRepair, diagnosticId };

@@ -1,5 +1,5 @@
 import { resolveBatchPhotoGrade } from '#shared/batch-export-plan';
-import type { BatchExportRequest } from '#shared/batch-export-types';
+import type { BatchExportRequest, BatchGradeRecipe } from '#shared/batch-export-types';
 import { defaultGeometry } from '#shared/editor-types';
 import { deserializeBodyPose, deserializeFaceGeoms } from '#shared/persisted-geom';
 import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
@@ -8,19 +8,19 @@ import type { PreparedPhoto } from './batch-export';
 import { AUTO_COLOR_MISSING, renderSource } from './export-render';
 import { openSource } from './source-decoder';
 
-type Grade = Pick<BatchExportRequest, 'mode' | 'params' | 'geometry' | 'recipe'>;
+type Grade = Pick<BatchExportRequest, 'mode' | 'params' | 'geometry'> & { recipe?: BatchGradeRecipe | null };
 
 /** Reads a photo for a batch, with the grade that the batch has for it. */
 export async function prepareBatchPhoto(
   sourcePath: string,
-  { mode, params, geometry, recipe = undefined }: Grade,
+  { mode, params, geometry, recipe = null }: Grade,
   readEdit: (sourcePath: string) => Promise<PersistedPhotoEdit | null>,
 ): Promise<PreparedPhoto> {
   if (mode === 'perImageAutoColor') throw new Error(AUTO_COLOR_MISSING);
   const edit = await readEdit(sourcePath).catch((error) => {
     throw new Error('照片的修图记录无法读取', { cause: error });
   });
-  const shared = params && geometry ? { params, geometry, recipe: recipe ?? null } : null;
+  const shared = params && geometry ? { params, geometry, recipe } : null;
   if (mode === 'sameParams' && !shared) throw new Error('没有可用于全部照片的参数');
   const plan = resolveBatchPhotoGrade(mode, shared, edit && withoutOpenCrop(edit));
   if (plan.manualDelta) throw new Error(AUTO_COLOR_MISSING);

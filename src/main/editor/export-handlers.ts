@@ -101,6 +101,7 @@ async function makeReady(folder: string) {
   }
 }
 
+/** The codes are for the rows of a batch. */
 function tellUser(error: unknown): never {
-  throw new Error(failureText(error), { cause: error });
+  throw new Error(failureText(error).replace(/^[A-Z_]+: /, ''), { cause: error });
 }

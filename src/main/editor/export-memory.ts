@@ -1,4 +1,4 @@
-import { newFrame } from '#pellux-native';
+import { freeMemory, newFrame } from '#pellux-native';
 import { endSourceDecoder } from './source-decoder';
 
 type Rgba = Uint8ClampedArray<ArrayBuffer>;
@@ -18,6 +18,7 @@ export async function holdExportMemory<Result>(run: () => Promise<Result>): Prom
     return await run();
   } finally {
     if (--exports === 0) {
+      for (const memory of [...frames, ...spareRgba]) if (memory) freeMemory(memory);
       frames = [];
       spareRgba = [];
       endSourceDecoder();
@@ -29,6 +30,7 @@ export async function holdExportMemory<Result>(run: () => Promise<Result>): Prom
 export function frameMemory(index: 0 | 1, bytes: number): ArrayBuffer {
   const held = frames[index];
   if (held && held.byteLength >= bytes) return held;
+  if (held) freeMemory(held);
   return (frames[index] = newFrame(Math.ceil(bytes / 4)).buffer);
 }
 
@@ -40,8 +42,10 @@ export function takeRgba(pixels: number): Rgba {
 
 /** For the next picture: nobody reads these pixels any more. */
 export function giveBackRgba({ buffer }: Rgba) {
-  // Pictures of one size need no more; with those of many sizes, the small ones must not pile up.
-  if (exports > 0) spareRgba = [buffer, ...spareRgba].slice(0, MAX_SPARE_RGBA);
+  if (exports === 0) return;
+  spareRgba.unshift(buffer);
+  // Those of smaller pictures must not pile up.
+  if (spareRgba.length > MAX_SPARE_RGBA) freeMemory(spareRgba.pop()!);
 }
 
 const MAX_SPARE_RGBA = 3;

@@ -3,16 +3,19 @@ import type { BodyPoseGeom } from '#shared/body-pose';
 import type { EditGeometry, RawDecodeOptions } from '#shared/editor-types';
 import type { FaceGeom } from '#shared/face-geom';
 import type { AiAesthetic } from '#shared/layered-color-grade';
+import type { MattePlane } from '#shared/matte-types';
 import type { FullResFrame, RgbFrame } from '#shared/pixel-frames';
 import type { ProcessParams } from '#shared/process-params';
 import { paramsWithoutBakedRawWb } from '#shared/raw-wb-kelvin';
-import { framePicture } from '#pellux-native';
+import { framePicture, newFrame } from '#pellux-native';
 import { safetyProfileForStatelessExport } from './color-grade-safety';
 import { frameMemory, holdExportMemory, takeRgba } from './export-memory';
 import { framePortrait } from './framed-portrait';
 import { placementOf } from './geometry';
 import { gradeToRgba } from './render-common';
+import { matteModels } from './session/mattes';
 import { openSource, type OpenedSource } from './source-decoder';
+import { styleLutNeedsPersonProtect } from './style-lut-person-protect';
 
 /** Of a photo whose edit asks for AI colour: without it, the file would not be what the user has seen. */
 export const AUTO_COLOR_MISSING = 'MODEL_MISSING: AI 调色模型尚未安装';
@@ -49,13 +52,43 @@ export async function decodeGeometryFullRes(
   rawDecode?: RawDecodeOptions,
 ): Promise<RgbFrame> {
   const source = await openSource(sourcePath, rawDecode);
-  const placement = placementOf(source, geometry);
-  const samples = await source.read((bytes) => new ArrayBuffer(bytes));
-  return {
-    rgb: await framePicture(samples, source.width, source.height, placement),
-    width: placement.frameWidth,
-    height: placement.frameHeight,
-  };
+  return readFramed(source, geometry, (_, bytes) => newFrame(Math.ceil(bytes / 4)).buffer);
+}
+
+async function readFramed(
+  source: OpenedSource,
+  geometry: EditGeometry,
+  memory: (index: 0 | 1, bytes: number) => ArrayBuffer,
+): Promise<RgbFrame> {
+  try {
+    const placement = placementOf(source, geometry);
+    const { frameWidth: width, frameHeight: height } = placement;
+    const length = 3 * width * height;
+    const samples = await source.read((bytes) => memory(1, bytes));
+    const into = new Float32Array(memory(0, 4 * length), 0, length);
+    return { rgb: await framePicture(samples, source.width, source.height, placement, into), width, height };
+  } finally {
+    // Whatever has failed, the next photo must not wait for this one.
+    source.drop();
+  }
+}
+
+export const needsBeautySkin = (params: Partial<ProcessParams>): boolean =>
+  (['skinWhitenStrength', 'skinRosyStrength', 'skinRetouchStrength'] as const).some(
+    (key) => (params[key] ?? 0) > 0,
+  );
+
+/** The masks that an export has to make for itself: those of a preview are of another size and perhaps photo. */
+export function maskNeedsForFullExport(params: Partial<ProcessParams>) {
+  const needSkin = needsBeautySkin(params);
+  return { needSkin, needPerson: needSkin || styleLutNeedsPersonProtect(params) };
+}
+
+async function findPerson({ rgb, width, height }: RgbFrame): Promise<MattePlane | undefined> {
+  return matteModels.person?.(rgb, width, height).catch((error) => {
+    console.error('[export] no person matte:', error);
+    return undefined;
+  });
 }
 
 let lastRender: Promise<unknown> = Promise.resolve();
@@ -79,26 +112,30 @@ async function renderNow(
   geometry: EditGeometry,
   facts: PhotoFacts,
 ): Promise<FullResFrame> {
-  const { frameWidth: width, frameHeight: height, toFrame, sourceLongEdge } = placementOf(source, geometry);
-  const length = 3 * width * height;
-  const frameAt = (index: 0 | 1) => new Float32Array(frameMemory(index, 4 * length), 0, length);
+  const framed = await readFramed(source, geometry, frameMemory);
+  const { rgb, width, height } = framed;
+  const spareFor = ({ buffer, length }: Float32Array) =>
+    new Float32Array(frameMemory(buffer === frameMemory(0, 0) ? 1 : 0, 4 * length), 0, length);
 
-  // The samples lie where the graded frame will.
-  const samples = await source.read((bytes) => frameMemory(1, Math.max(bytes, 4 * length)));
-  const placement = { frameWidth: width, frameHeight: height, toFrame };
-  const framed = await framePicture(samples, source.width, source.height, placement, frameAt(0));
-
+  const { needPerson } = maskNeedsForFullExport(params);
+  const personMask = needPerson ? await findPerson(framed) : undefined;
   const { pixels, warnings, notApplied } = await gradeToRgba(
-    framed,
+    rgb,
     width,
     height,
     paramsWithoutBakedRawWb(params, source.raw),
     {
       safetyProfile: safetyProfileForStatelessExport(facts),
       aiAesthetic: facts.aiAesthetic,
+      personMask,
       ...framePortrait(facts, source, geometry),
-      placement: { frameWidth: width, frameHeight: height, toFrame: IN_PLACE, sourceLongEdge },
-      takeSpare: ({ buffer }) => frameAt(buffer === frameMemory(0, 0) ? 1 : 0),
+      placement: {
+        frameWidth: width,
+        frameHeight: height,
+        toFrame: IN_PLACE,
+        sourceLongEdge: Math.max(source.width, source.height),
+      },
+      takeSpare: spareFor,
       rgba: takeRgba(width * height),
     },
   );

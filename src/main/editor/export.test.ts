@@ -11,11 +11,14 @@ import { defaultExportWatermark } from '#shared/export-watermark';
 import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import { photoIdForPath } from '#shared/photo-id';
 import type { ProcessParams } from '#shared/process-params';
+import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
 import type { NativeDialogs } from '#shell/port';
 import { BATCH_SUMMARY_FILE } from './batch-summary';
 import { exportHandlers } from './export-handlers';
 import { photoEditFolder, writePhotoEdit } from './photo-edit-cache';
-import { getDefaultParams, openPreview } from './preview-session';
+import { decodeGeometryFullRes, renderFullResolution } from './export-render';
+import { getDefaultParams, matteModels, openPreview, renderPreview } from './preview-session';
+import { listBundledStyleLutPresets } from './style-lut-presets';
 
 let folder: string;
 let photo: string;
@@ -264,6 +267,40 @@ test('the open photo goes where its user says, and never over itself', async () 
   const events = pushed.map(([, event]) => event as { phase: string; ratio: number });
   expect(events[0]!.phase).toBe('started');
   expect(events.at(-1)).toMatchObject({ ratio: 1, warnings: ['美型未生效：缺少人脸关键点'] });
+});
+
+test('a file looks like the screen, and keeps a look off people as well', async () => {
+  const detailed = at('photos', 'detailed.png');
+  const noise = { type: 'gaussian', mean: 128, sigma: 40 } as const;
+  await sharp({ create: { width: 300, height: 200, channels: 3, background: '#000', noise } }).toFile(
+    detailed,
+  );
+  const params: ProcessParams = {
+    ...getDefaultParams(),
+    exposure: 0.4,
+    clarity: 0.5,
+    vignette: -0.5,
+    lensDistortion: 0.3,
+    styleLutPath: listBundledStyleLutPresets()[0]!.path,
+    styleLutIntensity: 1,
+  };
+  await openPreview(detailed);
+  const shown = await renderPreview(params);
+  const exported = await renderFullResolution(detailed, params, defaultGeometry());
+  expect(Buffer.from(exported.pixels).equals(Buffer.from(shown.pixels))).toBe(true);
+
+  const framed = await decodeGeometryFullRes(detailed, geometry({ crop: rightHalf }));
+  const plain = await renderFullResolution(detailed, {}, geometry({ crop: rightHalf }));
+  expect([framed.width, framed.height]).toEqual([150, 200]);
+  expect(quantizeSrgbF32ToRgba8(framed.rgb, 150, 200)).toEqual(plain.pixels);
+
+  const mask = { data: Float32Array.of(1, 0), width: 2, height: 1 };
+  matteModels.person = async () => mask;
+  const spared = await renderFullResolution(detailed, params, defaultGeometry());
+  matteModels.person = null;
+  const change = (x: number) =>
+    Math.abs(spared.pixels[4 * (100 * 300 + x)]! - exported.pixels[4 * (100 * 300 + x)]!);
+  expect([change(30) > 2, change(280)]).toEqual([true, 0]);
 });
 
 test.each<ExportImageFormat>(['jpeg', 'png', 'tiff', 'webp'])(

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
-import { aiFailure } from '#shared/ai-runtime';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import type { ShellFolders } from '#shell/port';
+import { reportAiFailure } from '../ai/report-failure';
 import { editPresetHandlers } from './edit-presets';
 import { photoEditFolder } from './photo-edit-cache';
 import { photoEditHandlers } from './photo-edit-handlers';
@@ -28,7 +28,7 @@ export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
     'editor:runAutoColor'(previewSessionId) {
       if (session.getPreviewSessionId()) session.sessionOfPhoto(previewSessionId);
       // There is no model to run yet.
-      return aiFailure('AI_MODEL_MISSING');
+      return reportAiFailure(new Error('ENOENT: no such file auto_color_lut_predictor.onnx'));
     },
     'editor:clearAutoColor': session.clearAutoColor,
     ...editPresetHandlers(join(folders.data, 'edit-presets')),

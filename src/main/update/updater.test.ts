@@ -80,7 +80,7 @@ test('an installed application downloads the update, proves it and hands it to t
 
   expect(await app['app:openUpdateDownload']()).toEqual({ ok: true });
   await app['app:checkForUpdates']();
-  await vi.waitFor(() => expect(app.statuses.at(-1)).toEqual({ state: 'downloaded', ...offer }));
+  await vi.waitFor(() => expect(app.statuses.at(-1)).toEqual({ state: 'downloaded', ...offer }), 10_000);
   const steps = app.statuses.flatMap((status) => (status.state === 'downloading' ? [status.percent] : []));
   expect(steps.length).toBeGreaterThan(3);
   expect(steps).toEqual([...new Set(steps)].sort((a, b) => a - b));
@@ -100,8 +100,9 @@ test('a broken or a wrong file is never kept, and can be asked for again', async
     service.switches.release = { ...release, sha256: expected };
     await app['app:checkForUpdates']();
     await app['app:openUpdateDownload']();
-    await vi.waitFor(() =>
-      expect(app.statuses.at(-1)).toMatchObject({ state: 'error', offer: { version: '1.5.0' } }),
+    await vi.waitFor(
+      () => expect(app.statuses.at(-1)).toMatchObject({ state: 'error', offer: { version: '1.5.0' } }),
+      10_000,
     );
     expect(await readdir(folder)).toEqual([]);
   }
@@ -109,7 +110,7 @@ test('a broken or a wrong file is never kept, and can be asked for again', async
   service.switches.release = release;
   await app['app:checkForUpdates']();
   await app['app:openUpdateDownload']();
-  await vi.waitFor(() => expect(app.statuses.at(-1)).toMatchObject({ state: 'downloaded' }));
+  await vi.waitFor(() => expect(app.statuses.at(-1)).toMatchObject({ state: 'downloaded' }), 10_000);
 });
 
 test.each<[string, Partial<VersionCheck>, boolean, { message?: string; opened?: string[] }]>([

@@ -12,8 +12,12 @@ export function run(
       args,
       { env: { ...process.env, ...env }, maxBuffer: 64 * 1024 * 1024, windowsHide: true },
       (error, output, complaint) => {
-        if (error && typeof error.code !== 'number') reject(error);
-        else resolve({ status: Number(error?.code ?? 0), output, complaint });
+        if (!error || typeof error.code === 'number') {
+          resolve({ status: Number(error?.code ?? 0), output, complaint });
+        } else {
+          // The error's own text may quote the arguments, such as a login code.
+          reject(new Error(`${program} did not run to its end: ${error.code ?? error.signal}`));
+        }
       },
     );
   });
@@ -27,6 +31,5 @@ export async function runWell(program: string, args: readonly string[], env?: Re
 
 /** For work whose failure the user can't do anything about. */
 export function runQuietly(program: string, args: readonly string[], env?: Record<string, string>) {
-  // The error itself would also tell the arguments, such as a login code.
   runWell(program, args, env).catch((error: Error) => console.error('[shell]', error.message));
 }

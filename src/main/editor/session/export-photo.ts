@@ -35,7 +35,7 @@ export async function exportActivePhoto(
   { dialogs, folder, onProgress }: Surroundings,
 ): Promise<string | null> {
   // All that is the photo's, before the user takes time for the dialog and perhaps opens another one.
-  const { sourcePath, raw, faceGeoms, bodyPose, autoColorBase } = sessionOfPhoto(request.previewSessionId);
+  const { sourcePath, raw, faceGeoms, bodyPose, autoColorBase } = openPhoto(request.previewSessionId);
   const { params, geometry, format, quality, alsoExportClean, destDir } = request;
   const extension = extensionFor(format);
   const base = exportBaseName(request.suggestedFileName);
@@ -80,6 +80,14 @@ export async function exportActivePhoto(
     onProgress({ phase: 'progress', ratio: 1, warnings: frame.warnings, cleanPath });
     return destPath;
   });
+}
+
+function openPhoto(previewSessionId?: string) {
+  try {
+    return sessionOfPhoto(previewSessionId);
+  } catch (error) {
+    throw new Error('照片还没有打开，请稍后再导出', { cause: error });
+  }
 }
 
 const SPELLINGS: Record<string, string> = { jpeg: 'jpg', tif: 'tiff' };

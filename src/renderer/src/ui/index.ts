@@ -25,6 +25,7 @@ export { default as UiTextField } from './UiTextField.vue';
 
 export { askConfirm, type Question } from './confirm';
 export { loadFonts } from './fonts';
+export { setLook, type Look } from './look';
 export type { MenuItem } from './menu';
 export { showToast, type ToastOptions } from './toast';
 export { parseTypedNumber } from './typed-number';

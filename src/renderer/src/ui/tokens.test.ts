@@ -2,9 +2,11 @@ import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 
 const css = readFileSync(new URL('./tokens.css', import.meta.url), 'utf8');
-const colours: Record<string, string> = Object.fromEntries(
-  [...css.matchAll(/--([\w-]+): (#[\da-f]{6})/g)].map((match) => match.slice(1)),
-);
+const [dark, light] = css.split('@media (prefers-color-scheme: light)').map(colours);
+
+function colours(part: string): Record<string, string> {
+  return Object.fromEntries([...part.matchAll(/--([\w-]+): (#[\da-f]{6})/g)].map((match) => match.slice(1)));
+}
 
 function luminance(hex: string): number {
   const [r, g, b] = [1, 3, 5].map((at) => {
@@ -14,9 +16,12 @@ function luminance(hex: string): number {
   return 0.2126 * r + 0.7152 * g + 0.0722 * b;
 }
 
-test('surfaces are grey and texts readable', () => {
+test.each([
+  ['dark', dark],
+  ['light', light],
+])('the %s look keeps its surfaces grey and its texts readable', (_name, look) => {
   const surfaces = ['canvas', 'bg', 'surface', 'raised', 'well'];
-  for (const surface of surfaces) expect(colours[surface]).toMatch(/^#(..)\1\1$/);
+  for (const surface of surfaces) expect(look[surface]).toMatch(/^#(..)\1\1$/);
 
   const texts = ['text', 'text-dim', 'text-faint', 'accent', 'danger', 'warning', 'success'];
   const pairs = surfaces
@@ -29,7 +34,7 @@ test('surfaces are grey and texts readable', () => {
     ['on-accent', 'accent-hover'],
   );
   const poor = pairs.filter(([text, back]) => {
-    const [bright, deep] = [luminance(colours[text]), luminance(colours[back])].sort((a, b) => b - a);
+    const [bright, deep] = [luminance(look[text]), luminance(look[back])].sort((a, b) => b - a);
     return !((bright + 0.05) / (deep + 0.05) >= 4.5);
   });
   expect(poor).toEqual([]);
