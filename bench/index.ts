@@ -5,7 +5,7 @@ import { gallery } from './gallery';
 import { grade } from './grade';
 import { library } from './library';
 import { liveLoop } from './live-loop';
-import { memory, session } from './session';
+import { renders, session } from './session';
 import { printTable, type Benchmark } from './measure';
 import { retouch } from './retouch';
 
@@ -14,7 +14,7 @@ const benchmarks: Benchmark[] = [
   canvasMotion,
   retouch,
   session,
-  memory,
+  renders,
   library,
   gallery,
   grade,

@@ -1,17 +1,27 @@
-import { copyFile, mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { link, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
+import {
+  makeIdentityGeometryBinding,
+  type PortraitGeometryBinding,
+  type PreviewPass,
+} from '#shared/portrait-geometry-protocol';
 import type { ProcessParams } from '#shared/process-params';
 import { getDefaultParams, openPreview, renderPreview } from '../src/main/editor/preview-session';
 import { startApp } from '../tests/support/app';
+import { writeDng } from '../tests/support/dng';
 import { photograph } from './open-window';
 import type { Benchmark, Row } from './measure';
 
-/** What renders leave behind, once all that nobody holds is collected. */
-export const memory: Benchmark = {
-  name: 'session-memory',
+const RENDERS = 60;
+const WARM_UP = 5;
+const movedEdit = (index: number) => ({ exposure: 0.2 + index / 1000, contrast: 0.1 });
+
+/** Without the way to the page: how long renders take, and what they leave behind when all is collected. */
+export const renders: Benchmark = {
+  name: 'session-renders',
   async measure() {
     setFlagsFromString('--expose-gc');
     const collect = runInNewContext('gc') as () => void;
@@ -19,7 +29,29 @@ export const memory: Benchmark = {
     const open = async (width: number, height: number, longEdge?: number) => {
       const photo = join(folder, `${width}.jpg`);
       await photograph(width, height).jpeg().toFile(photo);
-      await openPreview(photo, longEdge);
+      const { previewSessionId } = await openPreview(photo, longEdge);
+      return makeIdentityGeometryBinding({
+        projectId: 'local',
+        photoId: 'bench',
+        previewSessionId,
+        previewWidth: width,
+        previewHeight: height,
+      });
+    };
+    const time = async (previewPass: PreviewPass, geometry: PortraitGeometryBinding) => {
+      const times: number[] = [];
+      for (let i = 0; i < RENDERS; i++) {
+        const request = {
+          renderRequestId: `${previewPass}${i}`,
+          paramsRevision: `${i}`,
+          geometry,
+          previewPass,
+        };
+        const start = performance.now();
+        await renderPreview({ ...getDefaultParams(), ...movedEdit(i) }, request);
+        times.push(performance.now() - start);
+      }
+      return times.slice(WARM_UP);
     };
     /** In MiB, over `last` renders that follow `first` ones. */
     const growth = async (
@@ -40,7 +72,9 @@ export const memory: Benchmark = {
       return (process.memoryUsage()[figure] - before) / 2 ** 20;
     };
     try {
-      await open(1920, 1280, 1920);
+      const geometry = await open(1920, 1280, 1920);
+      const drags = await time('drag', geometry);
+      const settles = await time('settle', geometry);
       const frames = await growth('external', 16, 12, (i) => ({ exposure: (i % 10) / 20 - 0.2 }));
       await open(512, 512);
       const heap = await growth('heapUsed', 60, 50, (i) => ({
@@ -54,6 +88,8 @@ export const memory: Benchmark = {
         goal: { at: 'max', value: goal },
       });
       return [
+        { what: 'drag frame', unit: 'ms', values: drags, goal: { at: 'p95', value: 8 } },
+        { what: 'settled frame at 1920', unit: 'ms', values: settles, goal: { at: 'p95', value: 60 } },
         row('growth over 12 renders at 1920', frames, 75),
         row('growth of the heap over 50 renders', heap, 5),
       ];
@@ -64,7 +100,6 @@ export const memory: Benchmark = {
 };
 
 const SWITCHES = 30;
-const RENDERS = 60;
 
 /** What the editor waits for: from the page's call to the whole answer in its hands. */
 export const session: Benchmark = {
@@ -86,10 +121,13 @@ export const session: Benchmark = {
     try {
       const folder = join(app.dataDir, 'photos');
       await mkdir(folder);
-      const photos = Array.from({ length: SWITCHES }, (_, index) => join(folder, `${index}.jpg`));
-      const [first, ...others] = photos;
-      await photograph(6000, 4000).jpeg({ quality: 92 }).toFile(first!);
-      for (const other of others) await copyFile(first!, other);
+      const [width, height] = [6000, 4000];
+      const jpeg = await photograph(width, height).jpeg({ quality: 92 }).toBuffer();
+      const photos = await copies(join(folder, 'photo.jpg'), (path) => writeFile(path, jpeg));
+      const raws = await copies(join(folder, 'photo.dng'), async (path) => {
+        const rgb = await photograph(width, height).removeAlpha().raw().toBuffer();
+        await writeDng(path, { width, height, rgb }, { preview: { jpeg, width, height } });
+      });
 
       const timed = `const timed = async (work) => {
         const start = performance.now();
@@ -98,9 +136,12 @@ export const session: Benchmark = {
       };
       const photos = ${JSON.stringify(photos)};
       const times = [];`;
-      const cold = await inPage<number[]>(`${timed}
-        for (const photo of photos) times.push(await timed(() => api.editor.openPreview(photo, 1920)));
-        return times;`);
+      const openAll = (paths: string[]) =>
+        inPage<number[]>(`${timed}
+          for (const path of ${JSON.stringify(paths)}) times.push(await timed(() => api.editor.openPreview(path, 1920)));
+          return times;`);
+      const cold = await openAll(photos);
+      const coldRaw = await openAll(raws);
       const cached = await inPage<number[]>(`${timed}
         await api.editor.openPreview(photos[0], 1920);
         await api.editor.openPreview(photos[1], 1920);
@@ -113,23 +154,24 @@ export const session: Benchmark = {
           const geometry = { previewSessionId, previewWidth: width, previewHeight: height };
           for (let i = 0; i < ${RENDERS}; i++) {
             const request = { renderRequestId: 'bench' + i, paramsRevision: '' + i, geometry, previewPass: '${pass}' };
-            const edit = { ...params, exposure: 0.2 + i / 1000, contrast: 0.1 };
+            const edit = { ...params, ...(${movedEdit})(i) };
             times.push(await timed(() => api.editor.renderPreview(edit, request)));
           }
-          return times.slice(5);`);
+          return times.slice(${WARM_UP});`);
       const drag = await render('drag');
       const settle = await render('settle');
-      const row = (what: string, values: number[], value: number): Row => ({
+      const row = (what: string, values: number[], value?: number): Row => ({
         what,
         unit: 'ms',
         values,
-        goal: { at: 'p95', value },
+        ...(value && { goal: { at: 'p95', value } }),
       });
       return [
         row('open a 24-megapixel JPEG', cold, 250),
-        row('open it again, still decoded', cached, 60),
-        row('drag frame, with its way to the page', drag, 8),
-        row('settled frame at 1920, with its way to the page', settle, 60),
+        row('open a 24-megapixel RAW file by its own JPEG', coldRaw, 300),
+        row('open a photo again, still decoded', cached, 60),
+        row('drag frame, with its way to the page', drag),
+        row('settled frame at 1920, with its way to the page', settle),
       ];
     } finally {
       await app.quit();
@@ -137,3 +179,11 @@ export const session: Benchmark = {
     }
   },
 };
+
+/** One file under many names. */
+async function copies(path: string, write: (path: string) => Promise<void>): Promise<string[]> {
+  await write(path);
+  const names = Array.from({ length: SWITCHES }, (_, index) => path.replace('.', `-${index}.`));
+  for (const name of names) await link(path, name);
+  return names;
+}

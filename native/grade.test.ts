@@ -230,11 +230,21 @@ describe('places', () => {
     const small = halve(frame);
     const mean = (a: Float32Array, b: Float32Array) =>
       a.reduce((sum, value, i) => sum + Math.abs(value - b[i]!), 0) / a.length;
-    for (const params of [{ clarity: 1 }, { highlights: -1, shadows: 1 }, { dehaze: 1 }]) {
+    const cases = [{ clarity: 1 }, { highlights: -1, shadows: 1 }, { dehaze: 1 }].flatMap((params) =>
+      [3000, 12000].map((longEdge) => ({ params, longEdge })),
+    );
+    for (const { params, longEdge } of cases) {
       const large = await processColorGradeBundle(frame, width, height, params, {
-        placement: placed(0, 0, 3000),
+        placement: placed(0, 0, longEdge),
       });
-      const placement = { ...placed(0, 0, 3000), toFrame: { a: 2, b: 0, c: 0, d: 2, e: 0, f: 0 } };
+      // As half of its size, like a preview.
+      const placement = {
+        frameWidth: width / 2,
+        frameHeight: height / 2,
+        toFrame: { a: 1, b: 0, c: 0, d: 1, e: 0, f: 0 },
+        sourceLongEdge: longEdge / 2,
+        fileLongEdge: longEdge,
+      };
       const reduced = await processColorGradeBundle(small, width / 2, height / 2, params, { placement });
       expect(mean(reduced, halve(large))).toBeLessThan(0.25 * mean(reduced, small));
     }

@@ -12,6 +12,7 @@ export const {
   lensfunDetail,
   framePicture,
   quantizeRgba,
+  shrinkFrame,
   newFrame,
   freeMemory,
   readHeif,

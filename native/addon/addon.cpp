@@ -12,6 +12,7 @@
 #include "params.h"
 #include "photo_files.h"
 #include "pixels.h"
+#include "shrink.h"
 
 using namespace pellux;
 
@@ -143,6 +144,19 @@ Napi::Value quantizeRgba(const Napi::CallbackInfo& info) {
   return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
 }
 
+/** (rgb, width, height, new width, new height) → the smaller frame. */
+Napi::Value shrinkFrame(const Napi::CallbackInfo& info) {
+  const int width = info[1].ToNumber(), height = info[2].ToNumber();
+  const int targetWidth = info[3].ToNumber(), targetHeight = info[4].ToNumber();
+  const Napi::Float32Array rgb = readPixels(info[0], width, height);
+  if (targetWidth < 1 || targetHeight < 1 || targetWidth > width || targetHeight > height) {
+    throw Napi::RangeError::New(info.Env(), "A frame can only shrink");
+  }
+  Napi::Float32Array target = newPixels(info.Env(), size_t(3) * targetWidth * targetHeight);
+  shrink(rgb.Data(), width, height, target.Data(), targetWidth, targetHeight);
+  return target;
+}
+
 /** (length) → as many floats of any content. */
 Napi::Value newFrame(const Napi::CallbackInfo& info) {
   return newPixels(info.Env(), size_t(info[0].ToNumber().Int64Value()));
@@ -164,6 +178,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("distortLens", distortLens);
   add("framePicture", framePicture);
   add("quantizeRgba", quantizeRgba);
+  add("shrinkFrame", shrinkFrame);
   add("newFrame", newFrame);
   add("freeMemory", freeMemory);
   add("readHeif", readHeif);

@@ -72,7 +72,10 @@ Napi::Object writeParams(Napi::Env env, const ProcessParams& params) {
 }
 
 Placement readPlacement(const Napi::Value& value, int width, int height) {
-  if (value.IsUndefined()) return {double(width), double(height), {}, double(std::max(width, height))};
+  if (value.IsUndefined()) {
+    const double longEdge = std::max(width, height);
+    return {double(width), double(height), {}, longEdge, longEdge};
+  }
   const auto record = value.ToObject();
   const auto map = record.Get("toFrame").ToObject();
   Placement placement{readNumber(record, "frameWidth"),
@@ -82,6 +85,8 @@ Placement readPlacement(const Napi::Value& value, int width, int height) {
   placement.sourceLongEdge = record.Get("sourceLongEdge").IsUndefined()
                                  ? std::max(placement.frameWidth, placement.frameHeight)
                                  : readNumber(record, "sourceLongEdge");
+  placement.fileLongEdge =
+      record.Get("fileLongEdge").IsUndefined() ? placement.sourceLongEdge : readNumber(record, "fileLongEdge");
   return placement;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <limits>
 
 namespace pellux {
@@ -70,16 +71,24 @@ template Pass framingPass(Picture<uint16_t>, float*, const Placement&);
 template Pass framingPass(Picture<float>, float*, const Placement&);
 
 Pass quantizingPass(const float* rgb, uint8_t* rgba, size_t pixels) {
-  constexpr size_t blockPixels = 1 << 17;
+  constexpr size_t blockPixels = 1 << 16, stripPixels = 1024;
   return {int((pixels + blockPixels - 1) / blockPixels), [=](int block) {
+            // One more byte, since each pixel is read as four.
+            uint8_t bytes[3 * stripPixels + 1];
             const size_t end = std::min(pixels, (block + 1) * blockPixels);
-            for (size_t i = block * blockPixels; i < end; i++) {
-              for (int c = 0; c < 3; c++) {
+            for (size_t start = block * blockPixels; start < end; start += stripPixels) {
+              const int count = int(std::min(stripPixels, end - start));
+              const float* const from = rgb + 3 * start;
+              for (int i = 0; i < 3 * count; i++) {
                 // In double the product is exact, so that halves are halves.
-                const double value = rgb[3 * i + c] * 255.;
-                rgba[4 * i + c] = uint8_t(std::nearbyint(value > 0 ? std::min(value, 255.) : 0.));
+                const double value = from[i] * 255., low = value > 0 ? value : 0;
+                bytes[i] = uint8_t(int(std::nearbyint(low < 255 ? low : 255)));
               }
-              rgba[4 * i + 3] = 255;
+              uint8_t* const to = rgba + 4 * start;
+              for (int i = 0; i < count; i++) {
+                std::memcpy(to + 4 * i, bytes + 3 * i, 4);
+                to[4 * i + 3] = 255;
+              }
             }
           }};
 }

@@ -22,6 +22,8 @@ struct Placement {
   AffineMap toFrame;
   /** Of the whole picture, in the frame's pixels. */
   double sourceLongEdge = 0;
+  /** The same in its file's own pixels. */
+  double fileLongEdge = 0;
 };
 
 }  // namespace pellux

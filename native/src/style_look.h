@@ -4,7 +4,7 @@ namespace pellux {
 
 /** A style look as the caller holds it: nothing of it is copied, so it must outlive the grade. */
 struct StyleLook {
-  /** `size`³ colours in linear light, the red index running fastest; null for no look. */
+  /** `size`³ encoded colours, the red index running fastest; null for no look. */
   const float* table = nullptr;
   int size = 0;
   /** 0..1: how much of it shows. */

@@ -14,6 +14,8 @@ export interface FramePlacement {
    * Without it the frame is taken for the whole picture.
    */
   sourceLongEdge?: number;
+  /** The same in its file's own pixels, where the picture is a smaller decode: above 6000 the radii grow no more. */
+  fileLongEdge?: number;
 }
 
 export interface ColorGradeOptions {

@@ -54,6 +54,8 @@ export interface DecodedPreview {
   rgb: Float32Array;
   /** Null for every file that is not RAW. */
   raw: RawSourceMeta | null;
+  /** The photo's full size, upright; absent where the decode didn't learn it. */
+  source?: { width: number; height: number };
 }
 
 /** The identity of one decode. */

@@ -16,11 +16,7 @@ export const PHOTO_SWITCH_G5_SCENARIOS: readonly PhotoSwitchScenario[] = [
   { id: 'g5-4', expectation: 'a remembered frame never outlives a change of the edit' },
   { id: 'g5-5', expectation: 'files of all kinds in a row never mix' },
   { id: 'g5-6', expectation: 'several reasons for a larger preview become one, the largest' },
-  {
-    id: 'g5-7',
-    expectation: 'a built-in look is found again after the application has moved',
-    manual: true,
-  },
+  { id: 'g5-7', expectation: 'a built-in look is found again after the application has moved' },
   { id: 'g5-8', expectation: 'small machines keep less than large ones' },
 ];
 

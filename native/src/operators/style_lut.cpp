@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "light.h"
+#include "srgb.h"
 
 namespace pellux {
 
@@ -23,7 +24,10 @@ float personAt(const StyleLook& look, int width, int height, int x, int y) {
 
 }  // namespace
 
-/** Blends in a look: a table of colours, read between the four nearest of its nodes. */
+/**
+ * Blends in a look: a table of colours, read between the four nearest of its nodes. Its nodes lie evenly among
+ * encoded colours, as in the look's file; in linear light, hardly any would be left for the shadows.
+ */
 Operator styleLut(const GradeSetup& setup) {
   const StyleLook look = setup.look;
   if (!look.table || (look.strength == 0 && look.personStrength == 0)) return {};
@@ -41,8 +45,8 @@ Operator styleLut(const GradeSetup& setup) {
     }
 #pragma GCC ivdep
     for (int i = 0; i < strip.count; i++) {
-      const float r = limited(strip.r[i], 0, 1) * last, g = limited(strip.g[i], 0, 1) * last,
-                  b = limited(strip.b[i], 0, 1) * last;
+      const float r = srgbFromLinear(strip.r[i]) * last, g = srgbFromLinear(strip.g[i]) * last,
+                  b = srgbFromLinear(strip.b[i]) * last;
       const int nodeR = int(smaller(r, last - 1)), nodeG = int(smaller(g, last - 1)), nodeB = int(smaller(b, last - 1));
       const float restR = r - float(nodeR), restG = g - float(nodeG), restB = b - float(nodeB);
 
@@ -55,8 +59,8 @@ Operator styleLut(const GradeSetup& setup) {
       const int node3 = node0 + 3 * across, node2 = node3 - 3 * final;
       const float share0 = 1 - most, share1 = most - middle, share2 = middle - least;
       const auto styled = [&](int channel) {
-        return share0 * table[node0 + channel] + share1 * table[node1 + channel] + share2 * table[node2 + channel] +
-               least * table[node3 + channel];
+        return linearFromSrgb(share0 * table[node0 + channel] + share1 * table[node1 + channel] +
+                              share2 * table[node2 + channel] + least * table[node3 + channel]);
       };
       strip.r[i] += strength[i] * (styled(0) - strip.r[i]);
       strip.g[i] += strength[i] * (styled(1) - strip.g[i]);

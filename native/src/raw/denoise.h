@@ -21,21 +21,23 @@ class Denoiser {
  public:
   Denoiser(Frame&, DenoiseChoice);
 
-  static constexpr int steps = 8;
+  static constexpr int steps = 16;
+  /** There are at least three bands. */
   void run(int step, int band, int bands);
 
  private:
   void separate(int from, int to);
-  void measure();
-  void peel(int layer, int from, int to);
+  void measure(int channel);
+  void peel(int channel, int layer, int from, int to);
   void join(int from, int to);
-  float* plane(const Frame& frame, int c) const { return frame.memory.get() + size_t(width_) * height_ * c; }
+  float* plane(Frame& frame, int number) const { return frame.memory.get() + size_t(width_) * height_ * number; }
 
+  /** While its pixels are separated, the frame's memory holds what the steps need: fresh memory is dear. */
   Frame& frame_;
   DenoiseChoice choice_;
   int width_, height_;
   /** Not pixel by pixel: first all of the light, then all of each of the two colour differences. */
-  Frame smooth_[2], kept_;
+  Frame channels_;
   float noise_[3] = {};
 };
 

@@ -5,6 +5,7 @@
 
 #include "camera_look.h"
 #include "denoise.h"
+#include "dht.h"
 #include "highlights.h"
 #include "lens_correction.h"
 #include "lens_database.h"
@@ -68,7 +69,7 @@ struct Work {
   std::shared_ptr<Development> result;
 
   std::unique_ptr<RawFile> file;
-  bool hasMosaic = false, interpolates = false;
+  bool hasMosaic = false, byDht = false, interpolates = false;
   Mosaic mosaic;
   std::vector<Plane> planes;
   Frame measured;
@@ -90,8 +91,8 @@ struct Work {
     constexpr double none[3] = {1, 1, 1};
     denoise = denoiseChoice(options.denoiseMode, file->imgdata.other.iso_speed);
     // Its colours hold better together where grain is to go.
-    const bool byDht = denoise.grain && file->imgdata.idata.filters > 1000;
-    hasMosaic = file->hasMosaic() && !byDht;
+    byDht = denoise.grain && file->imgdata.idata.filters > 1000;
+    hasMosaic = file->hasMosaic();
     result->demosaicQuality = byDht ? "dht" : hasMosaic ? "ratio" : "ahd";
     if (hasMosaic) {
       mosaic = file->mosaic(none);
@@ -211,9 +212,12 @@ struct Work {
 
   void demosaic(int band) {
     if (!interpolates) return;
-    const int tiles = demosaicTiles(mosaic);
+    Frame& target = whole.memory ? whole : picture;
+    const float white = std::max({gains[0], gains[1], gains[2]});
+    const int tiles = byDht ? dhtTiles(mosaic) : demosaicTiles(mosaic);
     for (int tile = band; tile < tiles; tile += bands) {
-      demosaicTile(mosaic, tile, whole.memory ? whole : picture);
+      if (byDht) dhtTile(mosaic, white, tile, target);
+      else demosaicTile(mosaic, tile, target);
     }
   }
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "medians.h"
+
 namespace pellux {
 
 std::vector<Plane> Mosaic::planes(int every) const {
@@ -48,33 +50,9 @@ float between(float a, float restlessA, float b, float restlessB) {
   return (restlessB * a + restlessA * b) / (restlessA + restlessB);
 }
 
-float least(float a, float b) { return a < b ? a : b; }
-float most(float a, float b) { return a < b ? b : a; }
-float middle(float a, float b, float c) { return most(least(a, b), least(most(a, b), c)); }
-
-/** The medians of a row's pixels with their eight neighbours. */
-void medians(const float* row, float* result) {
-  float low[side], mid[side], high[side];
-  for (int x = 0; x < side; x++) {
-    const float a = row[x - down], b = row[x], c = row[x + down];
-    low[x] = least(least(a, b), c);
-    mid[x] = middle(a, b, c);
-    high[x] = most(most(a, b), c);
-  }
-  for (int x = 1; x < side - 1; x++) {
-    result[x] = middle(most(most(low[x - 1], low[x]), low[x + 1]), middle(mid[x - 1], mid[x], mid[x + 1]),
-                       least(least(high[x - 1], high[x]), high[x + 1]));
-  }
-}
-
 struct Tile {
   float mosaic[area], rgb[3][area], low[area], vertical[area], horizontal[area], choice[area];
 };
-
-int reflect(int i, int length) {
-  while (i < 0 || i >= length) i = i < 0 ? -i : 2 * (length - 1) - i;
-  return i;
-}
 
 template <typename Work>
 void inside(int border, Work work) {
@@ -127,9 +105,9 @@ void demosaicTile(const Mosaic& mosaic, int number, Frame& target) {
   const auto colourAt = [&](int x, int y) { return mosaic.colour[2 * (y & 1) + (x & 1)]; };
 
   for (int y = 0; y < side; y++) {
-    const int row = reflect(top + y - margin, mosaic.height);
+    const int row = mirrored(top + y - margin, mosaic.height);
     for (int x = 0; x < side; x++) {
-      const float light = std::max(0.f, mosaic.at(reflect(left + x - margin, mosaic.width), row) + pedestal);
+      const float light = std::max(0.f, mosaic.at(mirrored(left + x - margin, mosaic.width), row) + pedestal);
       cfa[y * side + x] = light;
       tile.rgb[colourAt(x, y)][y * side + x] = light;
     }
@@ -198,8 +176,8 @@ void demosaicTile(const Mosaic& mosaic, int number, Frame& target) {
     float* const pixels = target.row(top + y) + 3 * left;
     const int row = (y + margin) * side;
     float red[side], blue[side];
-    medians(distances[0] + row, red);
-    medians(distances[2] + row, blue);
+    medians<side>(distances[0] + row, red);
+    medians<side>(distances[2] + row, blue);
     for (int x = 0; x < std::min(inner, mosaic.width - left); x++) {
       const float light = green[row + margin + x] - pedestal;
       pixels[3 * x] = light + red[margin + x];

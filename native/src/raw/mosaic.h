@@ -24,6 +24,12 @@ struct Mosaic {
   std::vector<Plane> planes(int every = 1) const;
 };
 
+/** Of a place beyond the edge, its mirror image within, which has the same colour. */
+inline int mirrored(int place, int length) {
+  while (place < 0 || place >= length) place = place < 0 ? -place : 2 * (length - 1) - place;
+  return place;
+}
+
 /** The colours of every pixel, in tiles that may run at the same time. */
 int demosaicTiles(const Mosaic&);
 void demosaicTile(const Mosaic&, int tile, Frame& target);

@@ -77,9 +77,9 @@ async function lookOf(params: Partial<ProcessParams>): Promise<{ look?: GradeLoo
   const { styleLutPath, styleLutIntensity = 0 } = params;
   if (!styleLutPath || !styleLutNeedsPersonProtect(params)) return { warning: null };
   try {
-    const { data, size } = await getCachedStyleLut(styleLutPath);
+    const { encodedRgb, size } = await getCachedStyleLut(styleLutPath);
     const strength = styleLutNativeIntensity(styleLutIntensity);
-    return { look: { styleLutData: data, styleLutSize: size, strength }, warning: null };
+    return { look: { styleLutData: encodedRgb, styleLutSize: size, strength }, warning: null };
   } catch (error) {
     const name = basename(styleLutPath.replaceAll('\\', '/'));
     const reason = isLikelyMissingFileError(error) ? '找不到文件' : '文件无法读取';

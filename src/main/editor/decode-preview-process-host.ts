@@ -1,13 +1,11 @@
 import { EventEmitter } from 'node:events';
-import { existsSync } from 'node:fs';
-import { dirname } from 'node:path';
-import { fileURLToPath } from 'node:url';
-import type { DecodedPreview, RawSourceMeta } from '#shared/decode-types';
+import type { DecodedPreview } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
-import { resolvePackagedMainSibling, unpackedPath } from '../packaged-out-path';
+import { builtProgram } from '../built-program';
 import { decodePreviewSource } from './decode-preview';
 import { forkDecoder } from './fork-decoder';
 import { createFrameExchange } from './frame-exchange';
+import { floatsOf } from './photo-codec';
 
 export interface DecodeRequest {
   id: number;
@@ -17,7 +15,7 @@ export interface DecodeRequest {
 }
 
 export type DecodeReply =
-  | { id: number; ok: true; width: number; height: number; rgb: Uint8Array; raw: RawSourceMeta | null }
+  | ({ id: number; ok: true; rgb: Uint8Array } & Omit<DecodedPreview, 'rgb'>)
   | { id: number; ok: false; error: string };
 
 interface DecodeChildEvents {
@@ -96,8 +94,8 @@ export function createDecodeHost(startChild: () => DecodeChildProcessLike, decod
     child.on('message', (reply) => {
       const request = take(reply.id);
       if (!reply.ok) return request?.reject(new Error(reply.error));
-      const { width, height, rgb, raw } = reply;
-      request?.resolve({ width, height, rgb: floatsOf(rgb), raw });
+      const { id: _id, ok: _ok, rgb, ...decoded } = reply;
+      request?.resolve({ ...decoded, rgb: viewOf(rgb) });
     });
     child.on('exit', (code, signal) => {
       const text = `decode-preview worker exited unexpectedly (${signal ?? `code ${code}`})`;
@@ -170,26 +168,21 @@ export function createDecodeHost(startChild: () => DecodeChildProcessLike, decod
   };
 }
 
-function floatsOf(bytes: Uint8Array): Float32Array {
+function viewOf(bytes: Uint8Array): Float32Array {
   // A buffer's own `slice` would be another view on the same place.
   const aligned = bytes.byteOffset % 4 === 0 ? bytes : new Uint8Array(bytes);
   return new Float32Array(aligned.buffer, aligned.byteOffset, aligned.byteLength / 4);
 }
-
-const program = unpackedPath(
-  resolvePackagedMainSibling(dirname(fileURLToPath(import.meta.url)), 'decode-preview-worker.js'),
-);
 
 export interface WorkerRequest extends DecodeRequest {
   /** Where in the shared frames the answer goes. */
   slot: number;
 }
 type FrameReply = Extract<DecodeReply, { ok: true }>;
-export type WorkerReply = Omit<FrameReply, 'rgb'> | Exclude<DecodeReply, FrameReply>;
+export type WorkerReply =
+  (Omit<FrameReply, 'rgb'> & { sampleBytes: number }) | Exclude<DecodeReply, FrameReply>;
 
-function startWorker(): DecodeChildProcessLike {
-  const moduleFolder = dirname(fileURLToPath(import.meta.url));
-  const program = unpackedPath(resolvePackagedMainSibling(moduleFolder, 'decode-preview-worker.js'));
+function startWorker(program: string): DecodeChildProcessLike {
   const frames = createFrameExchange();
   const child = forkDecoder(program, frames.fd);
 
@@ -214,8 +207,12 @@ function startWorker(): DecodeChildProcessLike {
     reading++;
     try {
       if (!reply.ok) return void events.emit('message', reply);
-      const bytes = reply.width * reply.height * 3 * Float32Array.BYTES_PER_ELEMENT;
-      events.emit('message', { ...reply, rgb: await frames.read(slot, bytes) });
+      const { sampleBytes, ...decoded } = reply;
+      const { width, height } = decoded;
+      // As small as they come: in floats, the way here would take longer than the decode.
+      const samples = await frames.read(slot, 3 * width * height, sampleBytes);
+      const rgb = await floatsOf({ samples, width, height });
+      events.emit('message', { ...decoded, rgb: new Uint8Array(rgb.buffer, rgb.byteOffset, rgb.byteLength) });
     } catch (error) {
       events.emit('error', error as Error);
     } finally {
@@ -241,10 +238,9 @@ function startWorker(): DecodeChildProcessLike {
   };
 }
 
-const host = createDecodeHost(startWorker, decodePreviewSource);
+const program = builtProgram('decode-preview-worker.js');
+const host = program ? createDecodeHost(() => startWorker(program), decodePreviewSource) : null;
 
-/** Run from its sources, the module has no built program beside it. */
-const isBuilt = existsSync(program);
-export const decodePreviewSourceIsolated = isBuilt ? host.decode : decodePreviewSource;
-export const cancelDecodeInFlight = host.cancel;
-export const warmUpDecodeChild = () => isBuilt && host.warmUp();
+export const decodePreviewSourceIsolated = host?.decode ?? decodePreviewSource;
+export const cancelDecodeInFlight = () => host?.cancel();
+export const warmUpDecodeChild = () => host?.warmUp();

@@ -1,9 +1,7 @@
 import type { WorkerReply, WorkerRequest } from './decode-preview-process-host';
-import { decodePreviewSource } from './decode-preview';
-import { writeFrame } from './frame-exchange';
-
-/** Where the main process has opened the shared frames. */
-const FRAMES_FD = 4;
+import { decodeSamples, previewCap } from './decode-preview';
+import { FRAMES_FD } from './fork-decoder';
+import { writeSamples } from './frame-exchange';
 
 /** Decodes for the main process, all requests side by side; it ends with the main process. */
 process.on('message', (message) => void answer(message as WorkerRequest));
@@ -12,9 +10,8 @@ process.on('disconnect', () => process.exit());
 async function answer({ id, slot, sourcePath, longEdge, options }: WorkerRequest) {
   let reply: WorkerReply;
   try {
-    const { width, height, rgb, raw } = await decodePreviewSource(sourcePath, longEdge, options);
-    await writeFrame(FRAMES_FD, slot, new Uint8Array(rgb.buffer, rgb.byteOffset, rgb.byteLength));
-    reply = { id, ok: true, width, height, raw };
+    const { samples, ...decoded } = await decodeSamples(sourcePath, previewCap(longEdge), options);
+    reply = { id, ok: true, ...decoded, sampleBytes: await writeSamples(FRAMES_FD, slot, samples) };
   } catch (error) {
     reply = { id, ok: false, error: error instanceof Error ? error.message : String(error) };
   }

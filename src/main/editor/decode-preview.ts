@@ -1,3 +1,4 @@
+import { clamp } from '#shared/clamp';
 import type { DecodedPreview } from '#shared/decode-types';
 import {
   DEFAULT_PREVIEW_LONG_EDGE,
@@ -7,9 +8,10 @@ import {
 } from '#shared/editor-types';
 import { isRawFile } from '#shared/photo-files';
 import type { PixelRect } from '#shared/preview-inspect-tiles';
-import { framePicture, readRawPreview } from '#pellux-native';
+import { readRawPreview } from '#pellux-native';
 import { decodeRawSource } from './decode-raw';
 import {
+  floatsOf,
   openJpeg,
   openPhoto,
   photoFormatOf,
@@ -25,14 +27,16 @@ import { readRawEmbeddedPreview } from './raw-embedded-preview';
 export const PREVIEW_LONG_EDGE = DEFAULT_PREVIEW_LONG_EDGE;
 const MIN_PREVIEW_LONG_EDGE = 1024;
 
+export const previewCap = (longEdge = PREVIEW_LONG_EDGE) =>
+  clamp(Math.round(longEdge), MIN_PREVIEW_LONG_EDGE, HARD_MAX_PREVIEW_LONG_EDGE);
+
 /** Upright and in sRGB, its long edge no longer than the cap; never enlarged. */
 export function decodePreviewSource(
   sourcePath: string,
-  longEdge = PREVIEW_LONG_EDGE,
+  longEdge?: number,
   options: RawDecodeOptions = {},
 ): Promise<DecodedPreview> {
-  const cap = Math.min(HARD_MAX_PREVIEW_LONG_EDGE, Math.max(MIN_PREVIEW_LONG_EDGE, Math.round(longEdge)));
-  return decode(sourcePath, cap, options);
+  return decode(sourcePath, previewCap(longEdge), options);
 }
 
 export function decodeFullResSource(
@@ -54,7 +58,7 @@ async function explained<T>(work: Promise<T>): Promise<T> {
 }
 
 /** A decode before its samples have become floats, which take up to four times the room. */
-export type DecodedSamples = Samples & Pick<DecodedPreview, 'raw'>;
+export type DecodedSamples = Samples & Pick<DecodedPreview, 'raw' | 'source'>;
 
 async function decode(
   sourcePath: string,
@@ -62,12 +66,10 @@ async function decode(
   options: RawDecodeOptions,
 ): Promise<DecodedPreview> {
   const { samples, ...decoded } = await decodeSamples(sourcePath, longEdge, options);
-  const { width, height } = decoded;
-  const rgb = samples instanceof Float32Array ? samples : await framePicture(samples, width, height);
-  return { ...decoded, rgb };
+  return { ...decoded, rgb: await floatsOf({ samples, ...decoded }) };
 }
 
-export const decodeSamples = (sourcePath: string, longEdge: number, options: RawDecodeOptions) =>
+export const decodeSamples = (sourcePath: string, longEdge: number, options: RawDecodeOptions = {}) =>
   explained(readSource(sourcePath, longEdge, options));
 
 async function readSource(
@@ -107,7 +109,7 @@ async function develop(
     choices.wbTemperature,
     choices.wbTint,
   );
-  return { ...decoded, samples: rgb };
+  return { ...decoded, samples: rgb, source: sensorSizeOf(decoded) };
 }
 
 /** Of the sensor's long edge, for the camera's JPEG to stand for the photo. */
@@ -120,14 +122,14 @@ async function decodeEmbedded(sourcePath: string, longEdge: number): Promise<Dec
   const { facts } = embedded;
   if (embedded.longEdge < MIN_EMBEDDED_SHARE * Math.max(facts.rawWidth, facts.rawHeight)) return null;
   try {
-    const samples = await readSamples(openJpeg(embedded.jpeg), { longEdge });
+    const { width, height, samples } = await readSamples(openJpeg(embedded.jpeg), { longEdge });
     const raw = {
       ...facts,
       wbMode: 'as_shot',
       decodeSource: 'embedded',
       colorPath: 'embedded_jpeg',
     } as const;
-    return { ...samples, raw };
+    return { width, height, samples, raw, source: sensorSizeOf({ width, height, raw }) };
   } catch (error) {
     console.warn(`[editor] developing ${sourcePath}: its JPEG is damaged:`, error);
     return null;
@@ -154,6 +156,13 @@ export async function sourceSizeOfFile(
   } catch {
     return fallback;
   }
+}
+
+/** Turned like the picture that was made of it. */
+function sensorSizeOf({ raw, width, height }: Pick<DecodedPreview, 'raw' | 'width' | 'height'>) {
+  const { rawWidth, rawHeight } = raw!;
+  const sides = [rawWidth, rawHeight].sort((a, b) => a - b) as [number, number];
+  return width < height ? { width: sides[0], height: sides[1] } : { width: sides[1], height: sides[0] };
 }
 
 async function sensorSize(sourcePath: string) {

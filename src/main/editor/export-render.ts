@@ -7,7 +7,7 @@ import type { MattePlane } from '#shared/matte-types';
 import type { FullResFrame, RgbFrame } from '#shared/pixel-frames';
 import type { ProcessParams } from '#shared/process-params';
 import { paramsWithoutBakedRawWb } from '#shared/raw-wb-kelvin';
-import { framePicture } from '#pellux-native';
+import { framePicture, newFrame } from '#pellux-native';
 import { safetyProfileForStatelessExport } from './color-grade-safety';
 import { frameMemory, holdExportMemory, takeRgba } from './export-memory';
 import { framePortrait } from './framed-portrait';
@@ -52,13 +52,25 @@ export async function decodeGeometryFullRes(
   rawDecode?: RawDecodeOptions,
 ): Promise<RgbFrame> {
   const source = await openSource(sourcePath, rawDecode);
-  const placement = placementOf(source, geometry);
-  const samples = await source.read((bytes) => new ArrayBuffer(bytes));
-  return {
-    rgb: await framePicture(samples, source.width, source.height, placement),
-    width: placement.frameWidth,
-    height: placement.frameHeight,
-  };
+  return readFramed(source, geometry, (_, bytes) => newFrame(Math.ceil(bytes / 4)).buffer);
+}
+
+async function readFramed(
+  source: OpenedSource,
+  geometry: EditGeometry,
+  memory: (index: 0 | 1, bytes: number) => ArrayBuffer,
+): Promise<RgbFrame> {
+  try {
+    const placement = placementOf(source, geometry);
+    const { frameWidth: width, frameHeight: height } = placement;
+    const length = 3 * width * height;
+    const samples = await source.read((bytes) => memory(1, bytes));
+    const into = new Float32Array(memory(0, 4 * length), 0, length);
+    return { rgb: await framePicture(samples, source.width, source.height, placement, into), width, height };
+  } finally {
+    // Whatever has failed, the next photo must not wait for this one.
+    source.drop();
+  }
 }
 
 export const needsBeautySkin = (params: Partial<ProcessParams>): boolean =>
@@ -100,20 +112,15 @@ async function renderNow(
   geometry: EditGeometry,
   facts: PhotoFacts,
 ): Promise<FullResFrame> {
-  const { frameWidth: width, frameHeight: height, toFrame, sourceLongEdge } = placementOf(source, geometry);
-  const length = 3 * width * height;
-  const frameAt = (index: 0 | 1) => new Float32Array(frameMemory(index, 4 * length), 0, length);
+  const framed = await readFramed(source, geometry, frameMemory);
+  const { rgb, width, height } = framed;
+  const spareFor = ({ buffer, length }: Float32Array) =>
+    new Float32Array(frameMemory(buffer === frameMemory(0, 0) ? 1 : 0, 4 * length), 0, length);
 
-  // The samples lie where the graded frame will.
-  const samples = await source.read((bytes) => frameMemory(1, Math.max(bytes, 4 * length)));
-  const placement = { frameWidth: width, frameHeight: height, toFrame };
-  const framed = await framePicture(samples, source.width, source.height, placement, frameAt(0));
-
-  const personMask = maskNeedsForFullExport(params).needPerson
-    ? await findPerson({ rgb: framed, width, height })
-    : undefined;
+  const { needPerson } = maskNeedsForFullExport(params);
+  const personMask = needPerson ? await findPerson(framed) : undefined;
   const { pixels, warnings, notApplied } = await gradeToRgba(
-    framed,
+    rgb,
     width,
     height,
     paramsWithoutBakedRawWb(params, source.raw),
@@ -122,8 +129,13 @@ async function renderNow(
       aiAesthetic: facts.aiAesthetic,
       personMask,
       ...framePortrait(facts, source, geometry),
-      placement: { frameWidth: width, frameHeight: height, toFrame: IN_PLACE, sourceLongEdge },
-      takeSpare: ({ buffer }) => frameAt(buffer === frameMemory(0, 0) ? 1 : 0),
+      placement: {
+        frameWidth: width,
+        frameHeight: height,
+        toFrame: IN_PLACE,
+        sourceLongEdge: Math.max(source.width, source.height),
+      },
+      takeSpare: spareFor,
       rgba: takeRgba(width * height),
     },
   );

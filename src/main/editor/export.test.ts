@@ -11,11 +11,12 @@ import { defaultExportWatermark } from '#shared/export-watermark';
 import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import { photoIdForPath } from '#shared/photo-id';
 import type { ProcessParams } from '#shared/process-params';
+import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
 import type { NativeDialogs } from '#shell/port';
 import { BATCH_SUMMARY_FILE } from './batch-summary';
 import { exportHandlers } from './export-handlers';
 import { photoEditFolder, writePhotoEdit } from './photo-edit-cache';
-import { renderFullResolution } from './export-render';
+import { decodeGeometryFullRes, renderFullResolution } from './export-render';
 import { getDefaultParams, matteModels, openPreview, renderPreview } from './preview-session';
 import { listBundledStyleLutPresets } from './style-lut-presets';
 
@@ -287,6 +288,11 @@ test('a file looks like the screen, and keeps a look off people as well', async 
   const shown = await renderPreview(params);
   const exported = await renderFullResolution(detailed, params, defaultGeometry());
   expect(Buffer.from(exported.pixels).equals(Buffer.from(shown.pixels))).toBe(true);
+
+  const framed = await decodeGeometryFullRes(detailed, geometry({ crop: rightHalf }));
+  const plain = await renderFullResolution(detailed, {}, geometry({ crop: rightHalf }));
+  expect([framed.width, framed.height]).toEqual([150, 200]);
+  expect(quantizeSrgbF32ToRgba8(framed.rgb, 150, 200)).toEqual(plain.pixels);
 
   const mask = { data: Float32Array.of(1, 0), width: 2, height: 1 };
   matteModels.person = async () => mask;

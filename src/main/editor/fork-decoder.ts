@@ -1,6 +1,9 @@
 import { fork, type ChildProcess } from 'node:child_process';
 
-/** Starts a program that decodes photos; it finds the shared frames as its file 4. */
+/** Where the program finds the shared frames. */
+export const FRAMES_FD = 4;
+
+/** Starts a program that decodes photos. */
 export function forkDecoder(program: string, framesFd: number): ChildProcess {
   const child = fork(program, {
     serialization: 'advanced',

@@ -2,6 +2,8 @@ import { closeSync, ftruncateSync, mkdtempSync, openSync, read, rmSync, statfsSy
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { newFrame } from '#pellux-native';
+import type { Samples } from './photo-codec';
 
 const readBytes = promisify(read);
 const writeBytes = promisify(write);
@@ -45,26 +47,40 @@ export function createFrameExchange() {
       taken.delete(slot);
       if (taken.size === 0) ftruncateSync(fd);
     },
-    /** With `into`, the answer lies at its beginning: a frame of a large picture is dear in fresh memory. */
-    read: (slot: number, length: number, into?: Uint8Array) => readFrame(fd, slot, length, into),
+    /** So many samples. They lie at the beginning of the memory given, which may be larger than asked for. */
+    async read(
+      slot: number,
+      length: number,
+      sampleBytes: number,
+      memory: (bytes: number) => ArrayBuffer = newMemory,
+    ): Promise<Samples['samples']> {
+      const buffer = memory(length * sampleBytes);
+      const bytes = new Uint8Array(buffer, 0, length * sampleBytes);
+      await readFrame(fd, slot, bytes);
+      if (sampleBytes === 4) return new Float32Array(buffer, 0, length);
+      return sampleBytes === 2 ? new Uint16Array(buffer, 0, length) : bytes;
+    },
     close: () => closeSync(fd),
   };
 }
 
-async function readFrame(fd: number, slot: number, length: number, into?: Uint8Array): Promise<Uint8Array> {
-  const frame = into?.subarray(0, length) ?? Buffer.allocUnsafeSlow(length);
-  for (let at = 0; at < length;) {
-    const size = Math.min(MAX_TRANSFER, length - at);
+const newMemory = (bytes: number) => newFrame(Math.ceil(bytes / 4)).buffer;
+
+async function readFrame(fd: number, slot: number, frame: Uint8Array) {
+  for (let at = 0; at < frame.length;) {
+    const size = Math.min(MAX_TRANSFER, frame.length - at);
     const { bytesRead } = await readBytes(fd, frame, at, size, slot * SLOT_BYTES + at);
     if (bytesRead === 0) throw new Error('The frame is incomplete');
     at += bytesRead;
   }
-  return frame;
 }
 
-export async function writeFrame(fd: number, slot: number, frame: Uint8Array): Promise<void> {
+/** Answers the bytes of one sample. */
+export async function writeSamples(fd: number, slot: number, samples: Samples['samples']): Promise<number> {
+  const frame = new Uint8Array(samples.buffer, samples.byteOffset, samples.byteLength);
   for (let at = 0; at < frame.length;) {
     const size = Math.min(MAX_TRANSFER, frame.length - at);
     at += (await writeBytes(fd, frame, at, size, slot * SLOT_BYTES + at)).bytesWritten;
   }
+  return samples.BYTES_PER_ELEMENT;
 }

@@ -1,5 +1,6 @@
 import { open } from 'node:fs/promises';
 import sharp, { type Sharp } from 'sharp';
+import type { Size } from '#shared/displayed-frame';
 import type { PixelRect } from '#shared/preview-inspect-tiles';
 import { framePicture, heifSize, readHeif } from '#pellux-native';
 
@@ -70,15 +71,18 @@ interface ReadOptions {
 }
 
 export async function readPixels(photo: Sharp, options?: ReadOptions): Promise<Pixels> {
-  const { samples, width, height } = await readSamples(photo, options);
-  return { width, height, rgb: await framePicture(samples, width, height) };
+  const read = await readSamples(photo, options);
+  return { width: read.width, height: read.height, rgb: await floatsOf(read) };
 }
+
+export const floatsOf = async ({ samples, width, height }: Samples): Promise<Float32Array> =>
+  samples instanceof Float32Array ? samples : framePicture(samples, width, height);
 
 /** Upright, in sRGB, without alpha; the whole picture or a part of it, scaled down to the long edge. */
 export async function readSamples(
   photo: Sharp,
   { longEdge = Infinity, region }: ReadOptions = {},
-): Promise<Samples> {
+): Promise<Samples & { source: Size }> {
   const { autoOrient: size, hasAlpha, depth } = await photo.metadata();
   const deep = depth !== 'uchar';
   const shrinks = Math.max(size.width, size.height) > longEdge;
@@ -109,5 +113,5 @@ export async function readSamples(
 
   const { data, info } = read;
   const samples = deep ? new Uint16Array(data.buffer, data.byteOffset, data.length / 2) : data;
-  return { width: info.width, height: info.height, samples };
+  return { width: info.width, height: info.height, samples, source: size };
 }

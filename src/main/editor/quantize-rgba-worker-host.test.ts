@@ -37,6 +37,18 @@ const frame = () => Float32Array.from({ length: 6 * 4 * 3 }, (_, index) => index
 const expected = quantizeSrgbF32ToRgba8(frame(), 6, 4);
 const white = new Uint8ClampedArray(6 * 4 * 4).fill(255);
 
+test('the engine makes the same bytes, at every edge between two of them', async () => {
+  const [width, height] = [256, 13];
+  const edges = Float32Array.from({ length: width * height * 3 }, (_, index) => {
+    const edge = Math.fround((Math.floor(index / 39) - 0.5) / 255);
+    return edge + ((index % 39) - 19) * 2 ** -26;
+  });
+  edges.set([NaN, Infinity, -Infinity, -0.1, 1.2, 0.5]);
+  const made = await host.quantizeSrgbToRgba8OffMain(edges, width, height);
+  expect(made).toEqual(quantizeSrgbF32ToRgba8(edges, width, height));
+  expect([host.lastRgbaQuantizeRanOffMain(), edges.length]).toEqual([true, width * height * 3]);
+});
+
 test('the worker answers, and only a frame given away is lost to the caller', async () => {
   useWorker(9, '');
   const kept = frame();

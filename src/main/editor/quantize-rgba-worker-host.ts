@@ -1,9 +1,8 @@
 import { existsSync } from 'node:fs';
-import { dirname } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { Worker } from 'node:worker_threads';
+import { newFrame, quantizeRgba } from '#pellux-native';
 import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
-import { resolvePackagedMainSibling } from '../packaged-out-path';
+import { builtProgram } from '../built-program';
 import type { QuantizeRgbaWorkerRequest, QuantizeRgbaWorkerResponse } from './quantize-rgba-worker-protocol';
 
 type Rgba = Uint8ClampedArray<ArrayBuffer>;
@@ -34,19 +33,32 @@ export const canTransferTypedArray = (array: ArrayBufferView) =>
   array.byteOffset === 0 && array.byteLength === array.buffer.byteLength;
 
 /**
- * The bytes of `quantizeSrgbF32ToRgba8`, made in a worker thread where there is one. With `transferInput` the
- * caller gives its pixels away.
+ * The bytes of `quantizeSrgbF32ToRgba8`, made off this thread, in `into` if it is given. The image engine makes
+ * them, which reads the pixels where they lie. The environment can ask for a worker thread in its place, or for
+ * this thread; with `transferInput` the caller then gives its pixels away.
  */
-export function quantizeSrgbToRgba8OffMain(
+export async function quantizeSrgbToRgba8OffMain(
   rgb: Float32Array,
   width: number,
   height: number,
-  { transferInput = false } = {},
+  { transferInput = false, into }: { transferInput?: boolean; into?: Rgba } = {},
 ): Promise<Rgba> {
+  if (process.env.PELLUX_RGBA_SYNC) return quantizeHere(rgb, width, height);
   const thread = runningWorker();
-  if (!thread) return Promise.resolve(quantizeHere(rgb, width, height));
+  if (thread) return quantizeIn(thread, rgb, width, height, transferInput);
+  const rgba = await quantizeRgba(rgb, into ?? new Uint8ClampedArray(newFrame(width * height).buffer));
+  ranOffMain = true;
+  return rgba;
+}
 
-  return new Promise((resolve, reject) => {
+function quantizeIn(
+  thread: Worker,
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  transferInput: boolean,
+) {
+  return new Promise<Rgba>((resolve, reject) => {
     const id = ++lastId;
     const handOver = transferInput && proven && canTransferTypedArray(rgb);
     const buffer = handOver ? (rgb.buffer as ArrayBuffer) : copyOf(rgb);
@@ -69,14 +81,13 @@ function copyOf(rgb: Float32Array): ArrayBuffer {
   return copy;
 }
 
+/** Null unless one is asked for. */
 function runningWorker(): Worker | null {
-  const { PELLUX_RGBA_SYNC, PELLUX_RGBA_WORKER, PELLUX_RGBA_WORKER_PATH } = process.env;
-  if (PELLUX_RGBA_SYNC) return null;
+  const { PELLUX_RGBA_WORKER, PELLUX_RGBA_WORKER_PATH } = process.env;
   if (worker) return worker;
-  // The built program lies beside the built main module alone: anywhere else the worker has to be asked for.
-  const own = resolvePackagedMainSibling(dirname(fileURLToPath(import.meta.url)), 'quantize-rgba-worker.js');
-  const path = PELLUX_RGBA_WORKER_PATH || own;
-  if (!existsSync(path) || !(existsSync(own) || PELLUX_RGBA_WORKER === '1')) return null;
+  if (PELLUX_RGBA_WORKER !== '1' && !PELLUX_RGBA_WORKER_PATH) return null;
+  const path = PELLUX_RGBA_WORKER_PATH || builtProgram('quantize-rgba-worker.js');
+  if (!path || !existsSync(path)) return null;
 
   const started = new Worker(path);
   started.on('message', receive);

@@ -1,9 +1,6 @@
-import { existsSync } from 'node:fs';
-import { dirname } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import type { DecodedPreview } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
-import { resolvePackagedMainSibling, unpackedPath } from '../packaged-out-path';
+import { builtProgram } from '../built-program';
 import { decodeSamples } from './decode-preview';
 import { forkDecoder } from './fork-decoder';
 import { createFrameExchange } from './frame-exchange';
@@ -24,11 +21,7 @@ export interface OpenedSource extends Decoded {
   drop(): void;
 }
 
-const program = unpackedPath(
-  resolvePackagedMainSibling(dirname(fileURLToPath(import.meta.url)), 'source-decoder-worker.js'),
-);
-/** Run from its sources, the module has no built program beside it. */
-const isBuilt = existsSync(program);
+const program = builtProgram('source-decoder-worker.js');
 
 const TIMEOUT_MS = 5 * 60_000;
 
@@ -43,7 +36,7 @@ let lastTurn = Promise.resolve();
  * which one it was.
  */
 export async function openSource(sourcePath: string, options: RawDecodeOptions = {}): Promise<OpenedSource> {
-  if (!isBuilt) {
+  if (!program) {
     const { samples, ...decoded } = await decodeSamples(sourcePath, Infinity, options);
     return { ...decoded, read: async () => samples, drop() {} };
   }
@@ -52,15 +45,14 @@ export async function openSource(sourcePath: string, options: RawDecodeOptions =
   lastTurn = new Promise((resolve) => (drop = resolve));
   await previous;
   const decode = async () => {
-    child ??= startChild();
+    child ??= startChild(program);
     const { read } = child;
     const { sampleBytes, ...decoded } = await child.decode({ sourcePath, options });
     const length = 3 * decoded.width * decoded.height;
     return {
       ...decoded,
       drop,
-      read: (memory: (bytes: number) => ArrayBuffer) =>
-        read(memory(length * sampleBytes), length, sampleBytes).finally(drop),
+      read: (memory: (bytes: number) => ArrayBuffer) => read(0, length, sampleBytes, memory).finally(drop),
     };
   };
   try {
@@ -80,7 +72,7 @@ export function endSourceDecoder() {
   child?.end();
 }
 
-function startChild() {
+function startChild(program: string) {
   const frames = createFrameExchange();
   const decoder = forkDecoder(program, frames.fd);
 
@@ -114,12 +106,7 @@ function startChild() {
         clearTimeout(timer);
       }
     },
-    async read(memory: ArrayBuffer, length: number, sampleBytes: number): Promise<Samples['samples']> {
-      const into = new Uint8Array(memory);
-      await frames.read(0, length * sampleBytes, into);
-      if (sampleBytes === 4) return new Float32Array(memory, 0, length);
-      return sampleBytes === 2 ? new Uint16Array(memory, 0, length) : into.subarray(0, length);
-    },
+    read: frames.read,
     end() {
       if (child === link) child = null;
       decoder.kill('SIGKILL');

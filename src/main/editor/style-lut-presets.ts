@@ -1,14 +1,12 @@
-import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import {
   BUNDLED_STYLE_LUT_FILE_NAMES,
   remapBundledStyleLutPath,
   type StyleLutPreset,
 } from '#shared/style-lut-ref';
-import { resolvePackagedMainSibling } from '../packaged-out-path';
+import { builtProgram } from '../built-program';
 import { resourcesDir } from '../resources-dir';
 import { loadStyleLutFromFile, type LoadedStyleLut } from './style-lut';
 
@@ -64,10 +62,8 @@ export async function getCachedStyleLut(storedPath: string): Promise<LoadedStyle
 }
 
 function load(path: string): Promise<LoadedStyleLut> {
-  const here = dirname(fileURLToPath(import.meta.url));
-  const program = resolvePackagedMainSibling(here, 'style-lut-worker.js');
-  // Only the built main module has it beside it.
-  if (!existsSync(program)) return loadStyleLutFromFile(path);
+  const program = builtProgram('style-lut-worker.js');
+  if (!program) return loadStyleLutFromFile(path);
   return new Promise((resolve, reject) => {
     const worker = new Worker(program, { workerData: path });
     worker.once('message', resolve).once('error', reject);

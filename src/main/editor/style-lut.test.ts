@@ -72,11 +72,9 @@ describe('cube files', () => {
   });
 
   test('the table comes to linear light', () => {
-    const places = (size: number) =>
-      Float32Array.from(identity(size).flatMap((line) => line.split(' ').map(Number)));
-    resampleEncodedToLinear(places(9), 9).forEach((value, i) =>
-      expect(Math.abs(value - places(9)[i]!)).toBeLessThan(0.002),
-    );
+    const places = Float32Array.from(identity(9).flatMap((line) => line.split(' ').map(Number)));
+    const moved = resampleEncodedToLinear(places, 9).map((value, i) => Math.abs(value - places[i]!));
+    expect(Math.max(...moved)).toBeLessThan(0.002);
     for (const value of resampleEncodedToLinear(new Float32Array(24).fill(0.5), 2)) {
       expect(value).toBeCloseTo(0.21404, 4);
     }
@@ -103,6 +101,19 @@ describe('looks', () => {
     for (const [i, one] of tables.entries()) {
       for (const other of tables.slice(i + 1)) expect(mean(one.data, other.data)).toBeGreaterThan(0.01);
     }
+  });
+
+  test('at full strength the picture has the very colours of the file, the darkest ones too', async () => {
+    const size = 17;
+    const bend = (value: number) => (value / (size - 1)) ** 1.5 * (size - 1);
+    const file = join(folder, 'bent.cube');
+    await writeFile(
+      file,
+      cube(`LUT_3D_SIZE ${size}`, ...nodes(size, (r, g, b) => [bend(g), bend(r), bend(b)])),
+    );
+    const greys = Float32Array.from({ length: size * 3 }, (_, i) => Math.floor(i / 3) / (size - 1));
+    const { rgb } = await applyColorGrade(greys, size, 1, { styleLutPath: file, styleLutIntensity: 1 });
+    rgb.forEach((value, i) => expect(Math.abs(value - greys[i]! ** 1.5)).toBeLessThan(0.0005));
   });
 
   test('a packaged look is found from any installation, once for all renders', async () => {

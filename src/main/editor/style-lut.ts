@@ -1,4 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
+import { clamp } from '#shared/clamp';
 import { linearFromSrgb, srgbFromLinear } from '#shared/srgb';
 
 export interface ParsedCube {
@@ -10,7 +11,9 @@ export interface ParsedCube {
 
 export interface LoadedStyleLut {
   size: number;
-  /** The same nodes, from linear light to linear light. */
+  /** The file's own nodes, within 0..1: the grade reads these. */
+  encodedRgb: Float32Array;
+  /** A table of the same size from linear light to linear light. Few of its nodes lie in the shadows. */
   data: Float32Array;
   path: string;
 }
@@ -67,7 +70,7 @@ function expectDomain([, ...words]: string[], domain: number[]) {
   }
 }
 
-/** The grade works in linear light: the table is made to fit once, instead of every pixel. */
+/** For what has only light to look up by. */
 export function resampleEncodedToLinear(encodedRgb: ArrayLike<number>, size: number): Float32Array {
   const linear = new Float32Array(size ** 3 * 3);
   const places = Array.from({ length: size }, (_, i) => srgbFromLinear(i / (size - 1)) * (size - 1));
@@ -100,6 +103,7 @@ export function resampleEncodedToLinear(encodedRgb: ArrayLike<number>, size: num
 
 export async function loadStyleLutFromFile(path: string): Promise<LoadedStyleLut> {
   if ((await stat(path)).size > MAX_BYTES) throw new Error('文件过大，不是 LUT');
-  const { size, encodedRgb } = parseCubeText(await readFile(path, 'utf8'));
-  return { size, data: resampleEncodedToLinear(encodedRgb, size), path };
+  const { size, encodedRgb: parsed } = parseCubeText(await readFile(path, 'utf8'));
+  const encodedRgb = parsed.map((value) => clamp(value, 0, 1));
+  return { size, encodedRgb, data: resampleEncodedToLinear(encodedRgb, size), path };
 }

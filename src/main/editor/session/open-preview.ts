@@ -96,8 +96,9 @@ async function openNow(request: OpenRequest, stillCurrent: () => boolean): Promi
   const preview = await decode(identity, { stillCurrent }).catch((error) => {
     throw stillCurrent() ? error : new StaleJobError();
   });
-  // Only now: a file that brings its decoder down has done so in the child process.
-  const size = await sourceSizeOfFile(request.sourcePath, { width: 0, height: 0 });
+  // Never before the decode: a file that brings its decoder down has done so in the child process.
+  const { width, height, raw } = preview;
+  const sourceSize = preview.source ?? (await sourceSizeOfFile(request.sourcePath, { width, height }));
   if (!stillCurrent()) {
     logPhotoSwitchTrace('decode-stale', { photo: basename(request.sourcePath) });
     throw new StaleJobError();
@@ -105,7 +106,6 @@ async function openNow(request: OpenRequest, stillCurrent: () => boolean): Promi
 
   const matteKey = matteCacheKey(identity);
   const portrait = getCachedPortrait(matteKey);
-  const sourceSize = size.width > 0 ? size : { width: preview.width, height: preview.height };
   const previewSessionId = mintSessionId(request.sourcePath);
   commitSession({
     ...request,
@@ -126,13 +126,13 @@ async function openNow(request: OpenRequest, stillCurrent: () => boolean): Promi
     dragProxy: null,
   });
   return {
-    width: preview.width,
-    height: preview.height,
+    width,
+    height,
     sourceWidth: sourceSize.width,
     sourceHeight: sourceSize.height,
     sourceLongEdge: Math.max(sourceSize.width, sourceSize.height),
     previewSessionId,
-    raw: preview.raw,
+    raw,
   };
 }
 

@@ -1,4 +1,5 @@
 import type { Size } from '#shared/displayed-frame';
+import { defaultGeometry } from '#shared/editor-types';
 import { validateRenderPreviewRequest } from '#shared/ipc-validators';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
@@ -14,6 +15,7 @@ import {
 } from '#shared/process-params';
 import { paramsForRawWbPreview } from '#shared/raw-wb-kelvin';
 import { colorGradeCacheKey } from '../color-grade-cache';
+import { safetyProfileForAutoColorBase } from '../color-grade-safety';
 import { buildDragProxyFromRgb } from '../drag-proxy';
 import { placementOf } from '../geometry';
 import { identityOf } from '../identity';
@@ -98,7 +100,7 @@ async function gradeSession(session: Session, params: ProcessParams, pass: Pass)
   const { previewPass, displayGeometry } = pass;
   // First: from here on, all is taken from the session in one go.
   const look = await lookRevision(params);
-  const { raw, preview, autoColorBase, stages } = session;
+  const { raw, preview, sourceSize, autoColorBase, stages } = session;
   const input: RgbFrame = { ...preview, rgb: autoColorBase?.rgb ?? preview.rgb };
   const frame = previewPass === 'drag' ? dragProxyOf(session, input) : input;
   const graded = paramsForRawWbPreview(
@@ -114,10 +116,13 @@ async function gradeSession(session: Session, params: ProcessParams, pass: Pass)
     pass: previewPass,
     reshapeEngine: pass.reshapeEngine,
     signal: pass.signal,
-    safetyProfile: autoColorBase ? 'auto-dominant' : 'manual',
+    safetyProfile: safetyProfileForAutoColorBase(autoColorBase),
     aiAesthetic: autoColorBase?.aiAesthetic ?? null,
     ...(session.personMask && { personMask: session.personMask }),
-    ...(displayGeometry && { placement: placementOf(frame, displayGeometry) }),
+    placement: {
+      ...placementOf(frame, displayGeometry ?? defaultGeometry()),
+      fileLongEdge: Math.max(sourceSize.width, sourceSize.height),
+    },
     skinAlpha: session.skinAlpha,
     faceGeoms: session.faceGeoms,
     bodyPose: session.bodyPose,

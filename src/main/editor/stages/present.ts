@@ -1,4 +1,3 @@
-import { quantizeRgba } from '#pellux-native';
 import { lastRgbaQuantizeRanOffMain, quantizeSrgbToRgba8OffMain } from '../quantize-rgba-worker-host';
 import type { Stage } from './stage';
 
@@ -8,10 +7,10 @@ export const presentStage: Stage = {
   isIdle: () => false,
   async run({ rgb, width, height, owned }, _params, { rgba }) {
     const start = performance.now();
-    const pixels = rgba
-      ? await quantizeRgba(rgb, rgba)
-      : await quantizeSrgbToRgba8OffMain(rgb, width, height, { transferInput: owned });
-    const rgbaOffMain = rgba ? true : lastRgbaQuantizeRanOffMain();
-    return { pixels, metrics: { rgbaLoopMs: performance.now() - start, rgbaOffMain } };
+    const pixels = await quantizeSrgbToRgba8OffMain(rgb, width, height, { transferInput: owned, into: rgba });
+    return {
+      pixels,
+      metrics: { rgbaLoopMs: performance.now() - start, rgbaOffMain: lastRgbaQuantizeRanOffMain() },
+    };
   },
 };

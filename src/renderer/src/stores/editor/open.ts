@@ -71,7 +71,8 @@ export async function openPhoto(
   const edit = remembered ?? (await loadPhotoEditFromDisk(photo.id, photo.path));
   if (!current()) return;
   showEdit(edit);
-  if (remembered && !skipRemember && applyRecentPreviewFrame(photo, remembered)) {
+  const hasFrame = !!remembered && !skipRemember && applyRecentPreviewFrame(photo, remembered);
+  if (hasFrame) {
     logPhotoSwitchTrace('cache-hit', { photoId: photo.id, w: state.previewWidth, h: state.previewHeight });
     state.status = 'ready';
   }
@@ -90,7 +91,7 @@ export async function openPhoto(
     }
     state.params = completeParams(state.params);
     adopt(photo, opened, options);
-    await showAdopted(photo, current);
+    await showAdopted(photo, current, hasFrame);
   } catch (failure) {
     if (!current()) return;
     if (isOvertaken(failure)) {
@@ -229,15 +230,18 @@ function adopt(photo: LibraryPhoto, opened: PreviewOpenResult, options: Required
   }
 }
 
-async function showAdopted(photo: LibraryPhoto, current: () => boolean) {
+async function showAdopted(photo: LibraryPhoto, current: () => boolean, hasFrame: boolean) {
   const photoId = photo.id;
   const gen = counters.navigationGeneration;
   await syncPortraitCachesToMain();
   if (!current()) return;
-  counters.pendingPreviewPass = 'drag';
-  await renderNow();
-  if (!current()) return;
-  logPhotoSwitchTrace('quick-paint', { photoId, gen });
+  // A quick frame is small: after a remembered one the picture would blur for a moment.
+  if (!hasFrame) {
+    counters.pendingPreviewPass = 'drag';
+    await renderNow();
+    if (!current()) return;
+    logPhotoSwitchTrace('quick-paint', { photoId, gen });
+  }
   void scheduleNeighborDecodePrefetch(photo, state.previewLongEdge);
 
   logPhotoSwitchTrace('stable-window', { ms: PHOTO_SWITCH_STABLE_MS, photoId });

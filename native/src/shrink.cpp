@@ -1,0 +1,53 @@
+#include "shrink.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+namespace pellux {
+
+namespace {
+
+/** Which pixels one of the new ones covers along a side: a part of the first and the last, and all between. */
+struct Span {
+  int first, last;
+  float firstShare, share, lastShare;
+};
+
+Span spanOf(int index, int from, int to) {
+  const double step = double(from) / to, start = index * step, end = std::min(double(from), start + step);
+  const int first = int(start), last = std::max(first, int(std::ceil(end)) - 1);
+  const float whole = float(1 / step);
+  if (first == last) return {first, last, 1, 0, 0};
+  return {first, last, float((first + 1 - start) / step), whole, float((end - last) / step)};
+}
+
+}  // namespace
+
+void shrink(const float* rgb, int width, int height, float* target, int targetWidth, int targetHeight) {
+  const size_t length = size_t(3) * width;
+  std::vector<float> line(length);
+  std::vector<Span> columns;
+  for (int x = 0; x < targetWidth; x++) columns.push_back(spanOf(x, width, targetWidth));
+  for (int y = 0; y < targetHeight; y++) {
+    const Span rows = spanOf(y, height, targetHeight);
+    for (int row = rows.first; row <= rows.last; row++) {
+      const float share = row == rows.first ? rows.firstShare : row == rows.last ? rows.lastShare : rows.share;
+      const float* const from = rgb + row * length;
+      if (row == rows.first) {
+        for (size_t i = 0; i < length; i++) line[i] = share * from[i];
+      } else {
+        for (size_t i = 0; i < length; i++) line[i] += share * from[i];
+      }
+    }
+    for (const Span& span : columns) {
+      for (int c = 0; c < 3; c++) {
+        float sum = 0;
+        for (int x = span.first + 1; x < span.last; x++) sum += line[3 * x + c];
+        *target++ = span.firstShare * line[3 * span.first + c] + span.share * sum + span.lastShare * line[3 * span.last + c];
+      }
+    }
+  }
+}
+
+}  // namespace pellux
