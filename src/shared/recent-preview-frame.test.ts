@@ -55,14 +55,6 @@ test('a frame is found only while nothing that it shows has changed', () => {
   expect(remembered(key('a'))).toEqual([true]);
 });
 
-test('neither side’s later changes reach the other', () => {
-  const stored = frame(11);
-  setRecentPreviewFrame(key('a'), stored);
-  stored.pixels[0] = 98;
-  getRecentPreviewFrame(key('a'))!.pixels[0] = 99;
-  expect(getRecentPreviewFrame(key('a'))).toEqual(frame(11));
-});
-
 test('the least recently used frames go first', () => {
   configureRecentPreviewFrameBudget(24);
   for (const photo of ['a', 'b', 'c']) setRecentPreviewFrame(key(photo), frame(1));

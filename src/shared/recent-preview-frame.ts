@@ -27,7 +27,10 @@ const MIB = 1024 ** 2;
 export const MAX_CACHE_BYTES = 48 * MIB;
 export const MAX_ENTRY_BYTES = 20 * MIB;
 
-/** Least recently used first. Pixels are copied in and out: the canvas owns what it shows. */
+/**
+ * Least recently used first. Nobody writes into a frame that was on show, so the canvas and the table share it:
+ * copies of that size would take longer than all else that a switch back to a photo does.
+ */
 const frames = new Map<string, RecentPreviewFrame>();
 let totalBytes = 0;
 let budgetBytes = MAX_CACHE_BYTES;
@@ -64,13 +67,13 @@ export function getRecentPreviewFrame(key: string): RecentPreviewFrame | null {
   if (!frame) return null;
   frames.delete(key);
   frames.set(key, frame);
-  return copyOf(frame);
+  return frame;
 }
 
 export function setRecentPreviewFrame(key: string, frame: RecentPreviewFrame) {
   if (frame.pixels.byteLength > MAX_ENTRY_BYTES || frame.width <= 0 || frame.height <= 0) return;
   drop(key);
-  frames.set(key, copyOf(frame));
+  frames.set(key, frame);
   totalBytes += frame.pixels.byteLength;
   evict();
 }
@@ -95,12 +98,6 @@ export function configureRecentPreviewFrameBudget(bytes?: number | null) {
 export function applyPhotoSwitchRendererCachePolicy(totalMemoryBytes: number) {
   configureRecentPreviewFrameBudget(photoSwitchCacheBudgets(totalMemoryBytes).recentFrameBytes);
 }
-
-const copyOf = ({ pixels, width, height }: RecentPreviewFrame): RecentPreviewFrame => ({
-  pixels: pixels.slice(),
-  width,
-  height,
-});
 
 function drop(key: string) {
   totalBytes -= frames.get(key)?.pixels.byteLength ?? 0;

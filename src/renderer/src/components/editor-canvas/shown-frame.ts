@@ -9,6 +9,8 @@ export interface ShownFrame extends FrameView {
   image: ImageData;
 }
 
+const NO_SIZE: Size = { width: 0, height: 0 };
+
 /**
  * The frame on show with the place it has. While another photo is being opened, the store still holds the
  * frame of the last one, and already the geometry and size of the next: that frame stays as it was.
@@ -54,24 +56,28 @@ export function useShownFrame() {
     { immediate: true },
   );
 
-  // Percents count from the preview's own pixels. A larger decode of what is being looked at closely must not
-  // change its size on screen, so they go on counting from the size that the zoom began with.
-  const pictureEdge = computed(() => longEdge(shown.value?.picture));
-  const zoomBaseEdge = shallowRef(0);
+  // Percents count from the preview's own pixels. A larger decode of what is being looked at closely must
+  // neither change its size on screen nor move it by a pixel: they go on counting from the picture that the
+  // zoom began with.
+  const zoomBase = shallowRef<Size>(NO_SIZE);
   watch(
-    [() => editor.zoomMode, pictureEdge],
-    ([mode, edge]) => {
-      if (mode === 'fit' || zoomBaseEdge.value === 0) zoomBaseEdge.value = edge;
+    [() => editor.zoomMode, () => shown.value?.picture ?? NO_SIZE],
+    ([mode, picture]) => {
+      const base = zoomBase.value;
+      if (mode === 'fit' || longEdge(base) === 0) zoomBase.value = picture;
+      else if (!differOnlyInSize(base, picture)) {
+        const scale = longEdge(base) / longEdge(picture);
+        zoomBase.value = { width: picture.width * scale, height: picture.height * scale };
+      }
     },
     { immediate: true, flush: 'sync' },
   );
 
   /** The frame as displayed at 100 %. */
   const nativeSize = computed<Size>((last) => {
-    if (!shown.value) return sameSize(last, { width: 0, height: 0 });
-    const { width, height } = displayedFrame(shown.value.picture, shown.value.geometry);
-    const scale = zoomBaseEdge.value / pictureEdge.value;
-    return sameSize(last, { width: width * scale, height: height * scale });
+    if (!shown.value) return sameSize(last, NO_SIZE);
+    const { width, height } = displayedFrame(zoomBase.value, shown.value.geometry);
+    return sameSize(last, { width, height });
   });
 
   return { shown, nativeSize, cropToolOpen };
@@ -82,4 +88,8 @@ export function sameSize(last: Size | undefined, next: Size): Size {
   return last && last.width === next.width && last.height === next.height ? last : next;
 }
 
-const longEdge = (size?: Size) => (size ? Math.max(size.width, size.height) : 0);
+const longEdge = ({ width, height }: Size) => Math.max(width, height);
+
+/** Each decode rounds its sides to whole pixels. */
+const differOnlyInSize = (a: Size, b: Size) =>
+  Math.abs(a.width * b.height - a.height * b.width) <= Math.max(longEdge(a), longEdge(b));

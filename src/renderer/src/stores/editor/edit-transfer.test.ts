@@ -81,17 +81,25 @@ test('a copied edit is pasted onto the open photo as one step, crop included', a
   expect(editor).toMatchObject({ params: { exposure: 0.3 }, geometry, cropCommitted: true });
 });
 
-test('a photo pasted to while it opens shows the pasted edit', async () => {
-  const { editor, files, open, pass, shown } = await start();
+test('a quick hand copies from photos that still open, and pastes onto them', async () => {
+  const { editor, library, files, open, pass, done, shown } = await start();
   await open(a);
   void editor.patchParams({ exposure: 0.3 });
-  editor.copyCurrentEditSettings();
+  await open(c);
+  void editor.openPhoto(a);
+  expect(editor.copyCurrentEditSettings()).toBe(true);
   void editor.openPhoto(b);
   await pass(50);
   void editor.applyCopiedEditToPhotoIds(['b']);
   await pass(3000);
   expect(shown()).toMatchObject({ path: '/photos/b.jpg', exposure: 0.3 });
   expect(files.get('b')!.params.exposure).toBe(0.3);
+
+  void editor.openPhoto(a);
+  library.setBatchSelectedIds(['a', 'c']);
+  expect(editor.openSyncDialog()).toBe(true);
+  expect(await done(editor.syncCurrentEditToPhotoIds(['a', 'c']))).toEqual({ applied: 1, skipped: 1 });
+  expect(files.get('c')!.params.exposure).toBe(0.3);
 });
 
 /** Each photo has its own AI colour: its name tells the band. */

@@ -3,6 +3,7 @@ import {
   syncCategoriesIncludeGeometry,
   type EditSyncCategory,
 } from '#shared/edit-sync';
+import type { LibraryPhoto } from '#shared/library-types';
 import type { EditSyncSnapshot, PhotoEditSnapshot } from '#shared/photo-edit-types';
 import { useLibraryStore } from '../library';
 import { clearAutoColorBase, rebuildAutoColorBase } from './ai-color';
@@ -11,11 +12,12 @@ import { loadDefaultParams } from './default-params';
 import { flushCurrentPhotoEdits } from './edit-cache';
 import { captureLiveEdit, editedPhoto, liveParams } from './live-edit';
 import { cachedPhotoEdit, loadPhotoEdit, rememberPhotoEdit } from './photo-edit-cache';
+import { layersFromCachedEdit } from './photo-edit-record';
 import { rawChoicesOf } from './raw-choices';
 import { applyRawChoices } from './raw-decode';
 import { renderEdit } from './render-schedule';
 import { state } from './state';
-import { editTransfer, replaysAutoColor } from './transferred-edit';
+import { editTransfer, replaysAutoColor, unedited } from './transferred-edit';
 import { commitImmediateUndo } from './undo';
 
 export interface TransferOptions {
@@ -33,7 +35,7 @@ const MARKED_MS = 2800;
 /** Saved edits that are read at the same time. */
 const READS_AT_ONCE = 16;
 
-let clipboard: { edit: EditSyncSnapshot; sourcePhotoId?: string } | null = null;
+let clipboard: { edit: EditSyncSnapshot | Promise<EditSyncSnapshot>; sourcePhotoId?: string } | null = null;
 let markTimer: ReturnType<typeof setTimeout> | undefined;
 
 function captureSyncSnapshot(): EditSyncSnapshot {
@@ -49,13 +51,29 @@ function captureSyncSnapshot(): EditSyncSnapshot {
   };
 }
 
+/** A quick hand copies from a photo that is still being opened: that photo has the edit it was left with. */
+function openPhotosEdit(): EditSyncSnapshot | Promise<EditSyncSnapshot> | null {
+  if (liveParams()) return captureSyncSnapshot();
+  return state.photo && state.status !== 'error' ? savedSyncSnapshot(state.photo) : null;
+}
+
+async function savedSyncSnapshot({ id, path }: LibraryPhoto): Promise<EditSyncSnapshot> {
+  const [saved, defaults] = await Promise.all([loadPhotoEdit(id, path), loadDefaultParams()]);
+  const edit = saved ?? unedited(defaults);
+  const { geometry, autoColorApplied, cropCommitted } = edit;
+  return { ...layersFromCachedEdit(edit), geometry, autoColorApplied, cropCommitted, ...rawChoicesOf(edit) };
+}
+
 export function copyCurrentEditSettings(): boolean {
-  if (!liveParams()) return refuse('请先打开一张已修图的照片');
-  clipboard = { edit: captureSyncSnapshot(), sourcePhotoId: state.photo!.id };
+  const edit = openPhotosEdit();
+  if (!edit) return refuse('请先打开一张已修图的照片');
+  clipboard = { edit, sourcePhotoId: state.photo!.id };
   state.hasEditClipboard = true;
-  state.syncStatusMessage = state.autoColorApplied
-    ? '已复制修图设置（含一键调色操作）— 粘贴时会在目标照片上重新执行一键调色'
-    : '已复制修图设置 — 打开目标照片后按 ⌘/Ctrl+V 粘贴';
+  void Promise.resolve(edit).then(({ autoColorApplied }) => {
+    state.syncStatusMessage = autoColorApplied
+      ? '已复制修图设置（含一键调色操作）— 粘贴时会在目标照片上重新执行一键调色'
+      : '已复制修图设置 — 打开目标照片后按 ⌘/Ctrl+V 粘贴';
+  });
   return true;
 }
 
@@ -71,14 +89,16 @@ export async function syncCurrentEditToPhotoIds(
   photoIds: readonly string[],
   options: TransferOptions = {},
 ): Promise<TransferResult> {
-  if (!liveParams()) {
+  const edit = openPhotosEdit();
+  if (!edit) {
     refuse('请先打开一张已修图的照片');
     return { applied: 0, skipped: photoIds.length };
   }
+  const sourcePhotoId = state.photo!.id;
   flushCurrentPhotoEdits();
-  return writeEditSnapshotToPhotoIds(captureSyncSnapshot(), photoIds, {
+  return writeEditSnapshotToPhotoIds(await edit, photoIds, {
     categories: chosenCategories(options),
-    sourcePhotoId: state.photo!.id,
+    sourcePhotoId,
   });
 }
 
@@ -97,9 +117,10 @@ export async function applyCopiedEditToPhotoIds(
     refuse('请先打开或选中要粘贴的照片');
     return { applied: 0, skipped: 0 };
   }
-  return writeEditSnapshotToPhotoIds(clipboard.edit, targets, {
+  const { edit, sourcePhotoId } = clipboard;
+  return writeEditSnapshotToPhotoIds(await edit, targets, {
     categories: chosenCategories(options),
-    sourcePhotoId: clipboard.sourcePhotoId,
+    sourcePhotoId,
   });
 }
 
@@ -208,7 +229,7 @@ async function changeOpenPhoto(
 /** Opens the dialog, if there is something to sync and somewhere to sync it to. */
 export function openSyncDialog(): boolean {
   const { batchSelectedIds } = useLibraryStore();
-  if (!liveParams()) return refuse('请先打开一张照片');
+  if (!state.photo || state.status === 'error') return refuse('请先打开一张照片');
   if (batchSelectedIds.length === 0) {
     return refuse('请先多选目标照片：点击设锚点 → Shift 连选，或 ⌘/Ctrl 点选');
   }

@@ -7,6 +7,7 @@ import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
 import { isOvertaken, type PreviewOpenResult } from '#shared/preview-session-types';
 import { replacesSky } from '#shared/preview-settle-kind';
 import { hasAnyFaceReshapeWork, type ProcessParams } from '#shared/process-params';
+import { rawDecodeOptions } from '#shared/raw-decode-options';
 import { clearRecentPreviewFrames } from '#shared/recent-preview-frame';
 import { failureText } from '../../lib/failure-text';
 import { useLibraryStore } from '../library';
@@ -28,7 +29,7 @@ import { MAX_SAVED_UNDO_STEPS, layersFromCachedEdit } from './photo-edit-record'
 import { ensureFaceGeoms, prefetchSkyMatteBestEffort, syncPortraitCachesToMain } from './portrait';
 import { markPortraitMainStale, portrait } from './portrait-data';
 import { adoptDecodedPreviewSize, adoptPreviewSessionFromDimensions } from './preview-session';
-import { rawDecodeOptions } from '#shared/raw-decode-options';
+import { noteOpened, noteOpening } from './quick-hand';
 import { syncRawKelvinDecode } from './raw-decode';
 import { applyRecentPreviewFrame, rememberPresentedPreviewFrame } from './recent-frames';
 import { renderNow } from './render';
@@ -71,7 +72,8 @@ export async function openPhoto(
   const edit = remembered ?? (await loadPhotoEditFromDisk(photo.id, photo.path));
   if (!current()) return;
   showEdit(edit);
-  if (remembered && !skipRemember && applyRecentPreviewFrame(photo, remembered)) {
+  const hasFrame = !!remembered && !skipRemember && applyRecentPreviewFrame(photo, remembered);
+  if (hasFrame) {
     logPhotoSwitchTrace('cache-hit', { photoId: photo.id, w: state.previewWidth, h: state.previewHeight });
     state.status = 'ready';
   }
@@ -90,12 +92,13 @@ export async function openPhoto(
     }
     state.params = completeParams(state.params);
     adopt(photo, opened, options);
-    await showAdopted(photo, current);
+    await showAdopted(photo, current, hasFrame);
   } catch (failure) {
     if (!current()) return;
     if (isOvertaken(failure)) {
       logPhotoSwitchTrace('cancel', { photoId: photo.id, reason: 'STALE_OPEN_REQUEST' });
       // The photo itself was decoded anew meanwhile.
+      noteOpened(false);
       state.photoSwitchPhase = null;
       return renderNow();
     }
@@ -114,7 +117,11 @@ const isOnShow = (photo: LibraryPhoto) =>
 
 /** Forgets all that belonged to the photo before, but for the frame, which stays until there is a new one. */
 function beginSwitch(photo: LibraryPhoto) {
-  counters.pointerFromBefore ||= counters.pointerInteractionActive;
+  if (photo.id !== state.photo?.id) {
+    noteOpened(false);
+    counters.pointerFromBefore ||= counters.pointerInteractionActive;
+  }
+  noteOpening();
   counters.editPhotoId = null;
   counters.pendingAutoColorReplay = false;
   counters.pendingDeferHeavyMattes = false;
@@ -224,20 +231,24 @@ function adopt(photo: LibraryPhoto, opened: PreviewOpenResult, options: Required
   counters.editPhotoId = photo.id;
   // What is only looked at is not written.
   cachePhotoEdit(photo.id, captureLiveEdit()!);
+  noteOpened(true);
   if (hasUnreadableEdit(photo.id)) {
     state.syncStatusMessage = '这张照片的修图记录无法读取，已按未修图打开；继续修图时会另存原记录';
   }
 }
 
-async function showAdopted(photo: LibraryPhoto, current: () => boolean) {
+async function showAdopted(photo: LibraryPhoto, current: () => boolean, hasFrame: boolean) {
   const photoId = photo.id;
   const gen = counters.navigationGeneration;
   await syncPortraitCachesToMain();
   if (!current()) return;
-  counters.pendingPreviewPass = 'drag';
-  await renderNow();
-  if (!current()) return;
-  logPhotoSwitchTrace('quick-paint', { photoId, gen });
+  // A quick frame is small: after a remembered one the picture would blur for a moment.
+  if (!hasFrame) {
+    counters.pendingPreviewPass = 'drag';
+    await renderNow();
+    if (!current()) return;
+    logPhotoSwitchTrace('quick-paint', { photoId, gen });
+  }
   void scheduleNeighborDecodePrefetch(photo, state.previewLongEdge);
 
   const ms = photoSwitchSettleDelayMs();
@@ -287,6 +298,7 @@ async function applySky(photoId: string, current: () => boolean) {
 }
 
 function failToOpen(message: string) {
+  noteOpened(false);
   state.status = 'error';
   state.error = message;
   state.photoSwitchPhase = null;
@@ -306,6 +318,7 @@ export async function prepareLeaveProject() {
   clearPreviewScheduleTimers();
   forgetOriginalPreview();
   resetZoomToFit();
+  noteOpened(false);
   counters.editPhotoId = null;
   counters.navigationGeneration++;
   counters.renderSeq++;

@@ -71,7 +71,7 @@ export function editTransfer(
   };
 }
 
-const unedited = (params: ProcessParams): PhotoEditSnapshot => ({
+export const unedited = (params: ProcessParams): PhotoEditSnapshot => ({
   params,
   geometry: defaultGeometry(),
   autoColorApplied: false,

@@ -155,9 +155,10 @@ export function openingActions(
       if (coverless.length > 0) await refreshAll(coverless, 'refreshProjectCovers');
     },
     /** After a start the main process serves no thumbnails until it has seen the projects' indexes. */
-    async hydrateHomeThumbRegistry() {
+    async hydrateHomeThumbRegistry({ inTrash = false } = {}) {
       for (const { id, deletedAt, coverPhotoIds, photos = [] } of [...projects.value]) {
-        if (deletedAt || (!coverPhotoIds?.length && photos.length === 0)) continue;
+        const hasCovers = Boolean(coverPhotoIds?.length) || photos.length > 0;
+        if (Boolean(deletedAt) !== inTrash || !hasCovers) continue;
         try {
           const index = await api.library.readPhotoIndex(id);
           if (!index?.length && photos.length > 0) await api.library.writePhotoIndex(id, photos);
