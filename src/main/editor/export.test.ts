@@ -55,6 +55,7 @@ beforeEach(() => {
   handlers = exportHandlers({
     shell: {
       dialogs: dialogs as unknown as NativeDialogs,
+      onExit: () => {},
       folders: { data: at('data'), cache: at('cache'), temp: folder, pictures: folder, downloads: folder },
     },
     push: (channel, payload) => void pushed.push([channel, payload]),
