@@ -25,6 +25,7 @@ export async function dragExposure(window: Window): Promise<number[]> {
     if (window.moves) return;
     window.moves = [];
     const note = (event) => window.moves.push({ at: event.timeStamp, seen: performance.now() });
+    addEventListener('pointerdown', note, true);
     addEventListener('pointermove', note, true);
     addEventListener('pointerrawupdate', note, true);
     new PerformanceObserver((list) => {

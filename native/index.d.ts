@@ -21,6 +21,8 @@ export interface FrameWorkOptions {
   into?: Float32Array;
   /** Ends the work early; the promise then rejects with the signal's reason, by default an `AbortError`. */
   signal?: AbortSignal;
+  /** For what nobody watches: it gives way to all other work of the machine. */
+  background?: boolean;
 }
 
 /** A style look for one frame. Its arrays are read in place, like the frame. */

@@ -62,6 +62,7 @@ struct FrameCall {
     for (const Napi::Object& object : {Napi::Object(made), Napi::Object(rgb), options}) {
       request.held.push_back(Napi::Persistent(object));
     }
+    request.background = options.Get("background").ToBoolean();
     if (cancelled.IsTypedArray()) {
       request.held.push_back(Napi::Persistent(cancelled.As<Napi::Object>()));
       request.cancelled = cancelled.As<Napi::Int32Array>().Data();

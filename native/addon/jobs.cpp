@@ -22,7 +22,8 @@ Napi::Promise Jobs::start(Napi::Env env, Request request) {
     std::lock_guard lock(mutex_);
     running_++;
   }
-  ThreadPool::shared().start({
+  ThreadPool& pool = request.background ? ThreadPool::background() : ThreadPool::shared();
+  pool.start({
       std::move(request.passes),
       [this, cancelled = request.cancelled] {
         return closing_ || (cancelled && __atomic_load_n(cancelled, __ATOMIC_RELAXED));

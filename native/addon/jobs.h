@@ -25,6 +25,7 @@ class Jobs {
     Held held{};
     /** Set from JavaScript to end the job early; may be null. The promise resolves all the same. */
     const int32_t* cancelled = nullptr;
+    bool background = false;
   };
   Napi::Promise start(Napi::Env, Request);
 

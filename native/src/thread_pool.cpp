@@ -5,6 +5,10 @@
 #include <string>
 #include <thread>
 
+#ifdef __linux__
+#include <sys/resource.h>
+#endif
+
 namespace pellux {
 
 namespace {
@@ -16,6 +20,13 @@ int threadCount() {
   return std::clamp<int>(std::thread::hardware_concurrency(), 1, 8);
 }
 
+/** Of the calling thread alone. */
+void lowerPriority() {
+#ifdef __linux__
+  setpriority(PRIO_PROCESS, 0, 10);
+#endif
+}
+
 }  // namespace
 
 ThreadPool& ThreadPool::shared() {
@@ -23,8 +34,18 @@ ThreadPool& ThreadPool::shared() {
   return pool;
 }
 
-ThreadPool::ThreadPool(int threads) {
-  for (int i = 0; i < threads; i++) std::thread([this] { work(); }).detach();
+ThreadPool& ThreadPool::background() {
+  static ThreadPool& pool = *new ThreadPool(threadCount(), true);
+  return pool;
+}
+
+ThreadPool::ThreadPool(int threads, bool yields) {
+  for (int i = 0; i < threads; i++) {
+    std::thread([this, yields] {
+      if (yields) lowerPriority();
+      work();
+    }).detach();
+  }
 }
 
 void ThreadPool::start(Job job) {

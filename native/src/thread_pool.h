@@ -34,8 +34,10 @@ class ThreadPool {
  public:
   /** Started at first use and never stopped, since it may be at work while the process ends. */
   static ThreadPool& shared();
+  /** For work that nobody watches: its threads get what all others leave of the processor. */
+  static ThreadPool& background();
 
-  explicit ThreadPool(int threads);
+  explicit ThreadPool(int threads, bool yields = false);
   void start(Job job);
 
  private:

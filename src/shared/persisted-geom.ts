@@ -41,7 +41,8 @@ export function serializeBodyPose(pose: BodyPoseGeom): PersistedBodyPose {
     hipY,
     kneeY,
     ankleY,
-    maskData: Array.from(pose.maskData),
+    // All digits of a 32-bit float would make a megabyte of each edit file.
+    maskData: Array.from(pose.maskData, (confidence) => Math.round(confidence * 1000) / 1000),
     maskWidth,
     maskHeight,
   };

@@ -1,4 +1,5 @@
 import type { RawSourceMeta } from './decode-types';
+import type { PackedFrame } from './packed-frame';
 import type { PreviewPass } from './portrait-geometry-protocol';
 
 /** A photo's new session; opening the same photo again makes another one. */
@@ -31,6 +32,9 @@ export interface PreviewFrame {
   /** The unedited preview alone names the photo it shows. */
   sourcePath?: string;
 }
+
+/** As it crosses the bridge: packed when it follows the hand. */
+export type SentPreviewFrame = PreviewFrame | (Omit<PreviewFrame, 'pixels'> & { packed: PackedFrame });
 
 /** What an error of overtaken work contains; such an error is none for the user. */
 export const OVERTAKEN_MARKERS = [

@@ -128,17 +128,21 @@ test('the wheel holds the point under the pointer, and a held press moves the pi
     x: Math.round(fitted.x + 0.55 * fitted.width),
     y: Math.round(fitted.y + 0.6 * fitted.height),
   };
-  const pointAt = async () => {
-    const box = await boxOf('效果图');
-    return { x: (pointer.x - box.x) / box.width, y: (pointer.y - box.y) / box.height, width: box.width };
-  };
-  const start = await pointAt();
+  const share = { x: (pointer.x - fitted.x) / fitted.width, y: (pointer.y - fitted.y) / fitted.height };
   await page.mouse.move(pointer.x, pointer.y);
   for (let step = 0; step < 40; step++) await page.mouse.wheel(0, step < 35 ? -90 : 90);
-  await expect.poll(async () => (await pointAt()).width).toBeGreaterThan(3 * fitted.width);
-  const zoomed = await pointAt();
-  expect(Math.abs(zoomed.x - start.x) * zoomed.width, 'pixels off the pointer').toBeLessThan(1.5);
-  expect(Math.abs(zoomed.y - start.y) * zoomed.width, 'pixels off the pointer').toBeLessThan(1.5);
+  await expect.poll(async () => (await boxOf('效果图')).width).toBeGreaterThan(3 * fitted.width);
+  const zoomed = await boxOf('效果图');
+  const off = [zoomed.x + share.x * zoomed.width - pointer.x, zoomed.y + share.y * zoomed.height - pointer.y];
+  for (const pixels of off) expect(Math.abs(pixels), 'pixels off the pointer').toBeLessThan(1.5);
+
+  // Its sides are not exactly those of the smaller one.
+  const pixelsShown = () =>
+    frame('效果图')
+      .locator('canvas')
+      .evaluate((canvas: HTMLCanvasElement) => canvas.width);
+  await expect.poll(pixelsShown, { message: 'a larger decode' }).toBe(1500);
+  expect(await boxOf('效果图')).toEqual(zoomed);
 
   const before = await boxOf('效果图');
   await drag(pointer, { x: pointer.x + 60, y: pointer.y - 40 }, 300);

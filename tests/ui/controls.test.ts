@@ -61,8 +61,9 @@ test('a slider follows the pointer, finely with Shift, and ends the edit once', 
   await page.mouse.up();
   expect(await events(4)).toEqual(['dragstart', 'commit 高光 0.1', 'dragend']);
 
-  await slider('高光').dblclick();
+  await slider('高光').dblclick({ position: { x: 20, y: 12 } });
   expect(await valueOf('高光')).toBe(0);
+  expect(await events(3), 'one edit').toEqual(['dragstart', 'commit 高光 0', 'dragend']);
 });
 
 test('arrow keys leave zero although the owner holds small values there', async () => {

@@ -20,7 +20,7 @@ export async function applyColorGrade(
   params: Partial<ProcessParams>,
   options: ColorGradeOptions & FrameWorkOptions = {},
 ): Promise<ColorGradeResult> {
-  const { safetyProfile, personMask, placement, into, signal, nativeColorPair = true } = options;
+  const { safetyProfile, personMask, placement, into, signal, background, nativeColorPair = true } = options;
   const start = performance.now();
   const { look, warning } = await lookOf(params);
   const guarded = withHslBandSpeckleGuards(params, safetyProfile);
@@ -33,6 +33,7 @@ export async function applyColorGrade(
       look: gradeLook,
       into: frame,
       signal,
+      background,
       avoidBright: safetyProfile === 'auto-dominant',
     });
 

@@ -42,7 +42,7 @@ export async function runBatchExport(run: BatchExportRun): Promise<BatchExportSu
     let row: BatchExportItemResult;
     try {
       const frame = await render;
-      const encoded = await encodePhoto(frame, run).finally(() => giveBackRgba(frame.pixels));
+      const encoded = await encodePhoto(frame, sourcePath, run).finally(() => giveBackRgba(frame.pixels));
       await previous;
       const written = await addPhoto(encoded, destDir, exportBaseName(sourcePath), extension, given);
       const { warnings = [] } = frame;

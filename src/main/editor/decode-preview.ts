@@ -46,14 +46,14 @@ export function decodeFullResSource(
   return decode(sourcePath, Infinity, options);
 }
 
-/** The libraries' own words mean little to a photographer. Those of the system are understood elsewhere. */
+/** The libraries' own words mean nothing to a photographer. Those of the system are understood elsewhere. */
 async function explained<T>(work: Promise<T>): Promise<T> {
   try {
     return await work;
   } catch (error) {
     if (!(error instanceof Error) || 'code' in error) throw error;
-    const [reason] = error.message.split('\n');
-    throw new Error(`照片格式不受支持，或文件已损坏（${reason}）`, { cause: error });
+    console.warn('[preview] decode failed:', error.message);
+    throw new Error('照片格式不受支持，或文件已损坏', { cause: error });
   }
 }
 

@@ -4,6 +4,8 @@ import { EXPORT_FORMAT_OPTIONS, type ExportImageFormat } from '#shared/export-ty
 import type { FullResFrame } from '#shared/pixel-frames';
 import { isPhotoFile } from '#shared/photo-files';
 import { addFile } from '#shell/add-file';
+import { readCaptureData } from './capture-data';
+import { embedCaptureData } from './embed-capture-data';
 import { encodeFrame, type EncodeOptions } from './export-encode';
 import type { WatermarkStamp } from './watermark-stamp';
 
@@ -30,12 +32,21 @@ export interface EncodedPhoto {
 /** The frame carries the watermark afterwards. */
 export async function encodePhoto(
   frame: FullResFrame,
+  sourcePath: string,
   { stamp, alsoExportClean, ...options }: ExportOutput,
 ): Promise<EncodedPhoto> {
-  if (!stamp) return { content: await encodeFrame(frame, options) };
-  const clean = alsoExportClean ? await encodeFrame(frame, options) : undefined;
+  const captureData = await readCaptureData(sourcePath).catch((error) => {
+    console.warn(`[export] no capture data of ${sourcePath}:`, error);
+    return null;
+  });
+  const encode = async () => {
+    const file = await encodeFrame(frame, options);
+    return captureData ? embedCaptureData(file, options.format, frame, captureData) : file;
+  };
+  if (!stamp) return { content: await encode() };
+  const clean = alsoExportClean ? await encode() : undefined;
   await stamp(frame);
-  return { content: await encodeFrame(frame, options), clean };
+  return { content: await encode(), clean };
 }
 
 export interface WrittenPhoto {

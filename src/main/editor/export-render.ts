@@ -135,6 +135,7 @@ async function renderNow(
         toFrame: IN_PLACE,
         sourceLongEdge: Math.max(source.width, source.height),
       },
+      background: true,
       takeSpare: spareFor,
       rgba: takeRgba(width * height),
     },

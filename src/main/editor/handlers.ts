@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { RequestHandlers } from '#shared/bridge/channels';
+import { packFrame } from '#shared/packed-frame';
 import type { ShellFolders } from '#shell/port';
 import { reportAiFailure } from '../ai/report-failure';
 import { editPresetHandlers } from './edit-presets';
@@ -17,7 +18,11 @@ export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
     'editor:setRawWbSliders': session.setRawWbSliders,
     'editor:setRawLensCorrect': session.setRawLensCorrect,
     'editor:setRawDenoiseMode': session.setRawDenoiseMode,
-    'editor:renderPreview': session.renderPreview,
+    async 'editor:renderPreview'(params, request) {
+      const { pixels, ...frame } = await session.renderPreview(params, request);
+      if (frame.previewPass !== 'drag') return { ...frame, pixels };
+      return { ...frame, packed: packFrame(pixels, frame.width, frame.height) };
+    },
     'editor:renderOriginalPreview': session.renderOriginalPreview,
     'editor:releaseHighResPreviewCaches': session.releaseHighResPreviewCaches,
     'editor:setSkinAlpha': session.setSkinAlpha,

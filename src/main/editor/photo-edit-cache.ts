@@ -61,6 +61,7 @@ async function load(file: string): Promise<PersistedPhotoEdit | null> {
   } catch (error) {
     // A name that is too long for the disk has never been written to it.
     if (!['ENOENT', 'ENAMETOOLONG'].includes((error as NodeJS.ErrnoException).code!)) throw error;
+    sound.add(file);
     return null;
   }
   const edit: unknown = JSON.parse(text);

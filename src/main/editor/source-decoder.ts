@@ -1,3 +1,4 @@
+import { constants, setPriority } from 'node:os';
 import type { DecodedPreview } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
 import { builtProgram } from '../built-program';
@@ -75,6 +76,8 @@ export function endSourceDecoder() {
 function startChild(program: string) {
   const frames = createFrameExchange();
   const decoder = forkDecoder(program, frames.fd);
+  // Before it has threads, which take it over. Whoever edits meanwhile comes first.
+  if (decoder.pid) setPriority(decoder.pid, constants.priority.PRIORITY_BELOW_NORMAL);
 
   let waiting: { resolve(reply: SourceReply): void; reject(error: Error): void } | null = null;
   const fail = (error: Error) => {

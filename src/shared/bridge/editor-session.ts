@@ -2,7 +2,12 @@ import type { AiHealth } from '../ai-runtime';
 import type { RawDecodeOptions, RawDecodeSource, RawDenoiseMode, RawWbMode } from '../editor-types';
 import type { PersistedPhotoEdit } from '../photo-edit-types';
 import type { RenderRequest } from '../portrait-geometry-protocol';
-import type { PreviewFrame, PreviewOpenResult, ReleasedPreviewCaches } from '../preview-session-types';
+import type {
+  PreviewFrame,
+  PreviewOpenResult,
+  ReleasedPreviewCaches,
+  SentPreviewFrame,
+} from '../preview-session-types';
 import type { ProcessParams } from '../process-params';
 import { optional, request } from './entry';
 
@@ -45,7 +50,7 @@ export const editorSession = {
     (mode: RawDenoiseMode, longEdge: number, previewSessionId?: string) => [mode, longEdge, previewSessionId],
   ),
 
-  renderPreview: request<PreviewFrame>()((params: ProcessParams, renderRequest?: RenderRequest) => [
+  renderPreview: request<SentPreviewFrame>()((params: ProcessParams, renderRequest?: RenderRequest) => [
     params,
     renderRequest,
   ]),

@@ -60,7 +60,7 @@ export async function exportActivePhoto(
     onProgress({ phase: 'progress', ratio: 0.4, message: '正在处理照片…' });
     const frame = await renderSource(source, params, geometry, { faceGeoms, bodyPose });
     onProgress({ phase: 'progress', ratio: 0.7, message: '正在写入文件…' });
-    const encoded = await encodePhoto(frame, { format, quality, stamp, alsoExportClean });
+    const encoded = await encodePhoto(frame, sourcePath, { format, quality, stamp, alsoExportClean });
     giveBackRgba(frame.pixels);
 
     let written: WrittenPhoto;

@@ -6,8 +6,8 @@ export const lensStage: Stage = {
   name: 'lens',
   keys: ['lensDistortion'],
   isIdle: ({ lensDistortion = 0 }) => lensDistortion === 0,
-  async run({ rgb, width, height }, { lensDistortion = 0 }, { placement, signal, takeSpare }) {
-    const options = { signal, into: takeSpare?.(rgb) };
+  async run({ rgb, width, height }, { lensDistortion = 0 }, { placement, signal, background, takeSpare }) {
+    const options = { signal, background, into: takeSpare?.(rgb) };
     const bent = await applyLensDistortion(rgb, width, height, lensDistortion, placement, options);
     return { rgb: bent.rgb };
   },

@@ -19,6 +19,8 @@ export interface RenderContext extends ColorGradeOptions {
   clothingMatte?: ClothingMatte | null;
   /** Ends a render that nobody waits for any more. */
   signal?: AbortSignal;
+  /** Gives way to all other work of the machine. */
+  background?: boolean;
   /** Memory as large as the stage's frame, which nobody needs any more: fresh memory is dearer than a grade. */
   takeSpare?(frame: Float32Array): Float32Array | undefined;
   /** For the finished pixels of a large picture. Without it they are made apart from the frame's memory. */

@@ -18,6 +18,7 @@ import * as originalPreview from './original-preview';
 import * as params from './params';
 import * as portrait from './portrait';
 import * as previewResolution from './preview-resolution';
+import { afterOpening } from './quick-hand';
 import * as rawDecode from './raw-decode';
 import * as render from './render';
 import * as renderSchedule from './render-schedule';
@@ -46,15 +47,15 @@ export const useEditorStore = defineStore('editor', () => {
     ...view,
     ...statusLine,
     ...editCache,
-    ...params,
-    ...resets,
-    ...undo,
+    ...afterOpening({ ...params, ...resets, ...undo }),
     ...aiColor,
     ...aiRuntimeCard,
     ...rawDecode,
     ...editTransfer,
-    ...editPresets,
-    ...crop,
+    ...afterOpening({ ...editPresets, ...crop }),
+    // The crop tool opens and closes at once.
+    beginCrop: crop.beginCrop,
+    finishCrop: crop.finishCrop,
     ...watermark,
     ...singleExport,
     ...batchPreflight,

@@ -5,10 +5,10 @@ import {
   type NeighborDirection,
 } from '#shared/neighbor-prefetch';
 import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
+import { rawDecodeOptions } from '#shared/raw-decode-options';
 import { useLibraryStore } from '../library';
 import { sameNavigation } from './counters';
 import { loadPhotoEdit } from './photo-edit-cache';
-import { rawDecodeOptions } from '#shared/raw-decode-options';
 
 let direction: NeighborDirection = 'next';
 

@@ -28,12 +28,11 @@ test('however the hand races, no photo shows another one, and each file holds it
     const next = photos[random(4)]!;
     void editor.openPhoto(next, 1600, { force: random(5) === 0 });
     await pass(random(3) === 0 ? 600 : random(200));
-    const exposure = photos.indexOf(next) / 4 + random(20) / 100;
-    editor.setParam('exposure', exposure);
-    if (editor.params!.exposure === exposure) edited.set(next.id, exposure);
+    editor.setParam('exposure', photos.indexOf(next) / 4 + random(20) / 100);
     await pass(random(250));
     if (random(8) === 0) void editor.undo();
-    if (editor.params!.exposure !== exposure) edited.set(next.id, editor.params!.exposure);
+    const isThere = editor.currentPreviewSessionId() !== null;
+    if (isThere) edited.set(next.id, editor.params!.exposure);
   }
   await pass(3000);
 
@@ -115,6 +114,27 @@ test('an unreadable edit is told, and stays until the user edits', async () => {
   editor.setParam('exposure', 0.3);
   await pass(1000);
   expect(writes).toEqual(['a']);
+});
+
+test('what a quick hand does to a photo that is still being opened follows, but not to another photo', async () => {
+  const { editor, pass, open, files, shown } = await startEditor();
+  await open(a);
+  void editor.openPhoto(b);
+  editor.rotateClockwise();
+  editor.beginPointerInteraction();
+  for (const exposure of [0.1, 0.2, 0.3]) editor.setParam('exposure', exposure);
+  editor.endInteractivePreview('pointer');
+  await pass(2000);
+  expect(editor).toMatchObject({ params: { exposure: 0.3 }, geometry: { rotation: 90 } });
+  expect(editor.undoStack).toHaveLength(1);
+  expect(shown()).toEqual({ path: b.path, exposure: 0.3 });
+  expect(files.get('b')).toMatchObject({ params: { exposure: 0.3 }, geometry: { rotation: 90 } });
+
+  void editor.openPhoto(photo('c'));
+  editor.setParam('exposure', 0.5);
+  await open(a);
+  expect(editor.params!.exposure).toBe(0);
+  expect(files.has('c')).toBe(false);
 });
 
 test('a slider that is still held when the next photo opens does not go on there', async () => {

@@ -7,6 +7,7 @@ import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
 import { isOvertaken, type PreviewOpenResult } from '#shared/preview-session-types';
 import { replacesSky } from '#shared/preview-settle-kind';
 import { hasAnyFaceReshapeWork, type ProcessParams } from '#shared/process-params';
+import { rawDecodeOptions } from '#shared/raw-decode-options';
 import { clearRecentPreviewFrames } from '#shared/recent-preview-frame';
 import { failureText } from '../../lib/failure-text';
 import { useLibraryStore } from '../library';
@@ -28,7 +29,7 @@ import { MAX_SAVED_UNDO_STEPS, layersFromCachedEdit } from './photo-edit-record'
 import { ensureFaceGeoms, prefetchSkyMatteBestEffort, syncPortraitCachesToMain } from './portrait';
 import { markPortraitMainStale, portrait } from './portrait-data';
 import { adoptDecodedPreviewSize, adoptPreviewSessionFromDimensions } from './preview-session';
-import { rawDecodeOptions } from '#shared/raw-decode-options';
+import { noteOpened, noteOpening } from './quick-hand';
 import { syncRawKelvinDecode } from './raw-decode';
 import { applyRecentPreviewFrame, rememberPresentedPreviewFrame } from './recent-frames';
 import { renderNow } from './render';
@@ -97,6 +98,7 @@ export async function openPhoto(
     if (isOvertaken(failure)) {
       logPhotoSwitchTrace('cancel', { photoId: photo.id, reason: 'STALE_OPEN_REQUEST' });
       // The photo itself was decoded anew meanwhile.
+      noteOpened(false);
       state.photoSwitchPhase = null;
       return renderNow();
     }
@@ -115,7 +117,11 @@ const isOnShow = (photo: LibraryPhoto) =>
 
 /** Forgets all that belonged to the photo before, but for the frame, which stays until there is a new one. */
 function beginSwitch(photo: LibraryPhoto) {
-  counters.pointerFromBefore ||= counters.pointerInteractionActive;
+  if (photo.id !== state.photo?.id) {
+    noteOpened(false);
+    counters.pointerFromBefore ||= counters.pointerInteractionActive;
+  }
+  noteOpening();
   counters.editPhotoId = null;
   counters.pendingAutoColorReplay = false;
   counters.pendingDeferHeavyMattes = false;
@@ -225,6 +231,7 @@ function adopt(photo: LibraryPhoto, opened: PreviewOpenResult, options: Required
   counters.editPhotoId = photo.id;
   // What is only looked at is not written.
   cachePhotoEdit(photo.id, captureLiveEdit()!);
+  noteOpened(true);
   if (hasUnreadableEdit(photo.id)) {
     state.syncStatusMessage = '这张照片的修图记录无法读取，已按未修图打开；继续修图时会另存原记录';
   }
@@ -290,6 +297,7 @@ async function applySky(photoId: string, current: () => boolean) {
 }
 
 function failToOpen(message: string) {
+  noteOpened(false);
   state.status = 'error';
   state.error = message;
   state.photoSwitchPhase = null;
@@ -309,6 +317,7 @@ export async function prepareLeaveProject() {
   clearPreviewScheduleTimers();
   forgetOriginalPreview();
   resetZoomToFit();
+  noteOpened(false);
   counters.editPhotoId = null;
   counters.navigationGeneration++;
   counters.renderSeq++;

@@ -51,7 +51,7 @@ export function schedulePersistPhotoEdit(photoId: string) {
   unsaved.set(photoId, { since, timer: setTimeout(() => persistWhenDue(photoId), wait) });
 }
 
-/** A paste may reach thousands of photos: their files must not hold up the window. */
+/** A paste may reach thousands of photos: their files must not hold up the window, nor the photo at work now. */
 const MAX_WRITES_AT_ONCE = 8;
 const due: string[] = [];
 let writing = 0;
@@ -63,7 +63,7 @@ function persistWhenDue(photoId: string) {
 
 async function persistDue() {
   writing++;
-  for (let next = due.shift(); next !== undefined; next = due.shift()) await persistPhotoEditNow(next);
+  for (let next = due.pop(); next !== undefined; next = due.pop()) await persistPhotoEditNow(next);
   writing--;
 }
 

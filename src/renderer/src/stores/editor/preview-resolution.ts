@@ -2,12 +2,12 @@ import type { LibraryPhoto } from '#shared/library-types';
 import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
 import { LUMA_JUMP_LOG_THRESHOLD, lumaJumpRatio, meanRec709Luma } from '#shared/preview-luma';
 import { isOvertaken } from '#shared/preview-session-types';
+import { rawDecodeOptions } from '#shared/raw-decode-options';
 import { usePreviewPreferencesStore } from '../preview-preferences';
 import { counters, sameNavigation } from './counters';
 import { captureLiveEdit, editedPhoto } from './live-edit';
 import { ensureSkinAlpha } from './portrait';
 import { adoptNewDecode, decodeInTurn, restoreSession } from './preview-session';
-import { rawDecodeOptions } from '#shared/raw-decode-options';
 import { renderNow } from './render';
 import { state } from './state';
 

@@ -9,13 +9,13 @@ import {
 } from '#shared/editor-types';
 import type { PhotoRawChoices } from '#shared/photo-edit-types';
 import { isOvertaken, type PreviewOpenResult } from '#shared/preview-session-types';
+import { rawDecodeOptions } from '#shared/raw-decode-options';
 import { failureText } from '../../lib/failure-text';
 import { counters, sameNavigation } from './counters';
 import { flushCurrentPhotoEdits } from './edit-cache';
 import { captureLiveEdit, editedPhoto, liveParams } from './live-edit';
 import { ensureSkinAlpha } from './portrait';
 import { adoptNewDecode, decodeInTurn, restoreSession } from './preview-session';
-import { rawDecodeOptions } from '#shared/raw-decode-options';
 import { rawChoicesOf } from './raw-choices';
 import { renderNow } from './render';
 import { renderEdit } from './render-schedule';

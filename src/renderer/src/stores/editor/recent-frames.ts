@@ -7,9 +7,9 @@ import {
   setRecentPreviewFrame,
 } from '#shared/recent-preview-frame';
 import type { ProcessParams } from '#shared/process-params';
+import { rawDecodeOptions } from '#shared/raw-decode-options';
 import { counters } from './counters';
 import { captureLiveEdit, editedPhoto } from './live-edit';
-import { rawDecodeOptions } from '#shared/raw-decode-options';
 import { state } from './state';
 
 /** Records don't change, so none is read twice: painted layers are long. */

@@ -2,7 +2,8 @@ import type { EditGeometry } from '#shared/editor-types';
 import type { PortraitGeometryBinding, PreviewPass, RenderRequest } from '#shared/portrait-geometry-protocol';
 import { makeIdentityGeometryBinding } from '#shared/portrait-geometry-protocol';
 import { shouldPresentPreviewFrame } from '#shared/preview-frame-accept';
-import { isOvertaken, type PreviewFrame } from '#shared/preview-session-types';
+import { unpackFrame } from '#shared/packed-frame';
+import { isOvertaken, type SentPreviewFrame } from '#shared/preview-session-types';
 import { previewSettleKind } from '#shared/preview-settle-kind';
 import { hasAnyFaceReshapeWork, type ProcessParams } from '#shared/process-params';
 import { buildReshapeEngineBinding } from '#shared/reshape-engine';
@@ -109,7 +110,7 @@ function replaceOvertaken(sentRevision: number, sentSessionId: string | null) {
 }
 
 function present(
-  frame: PreviewFrame,
+  frame: SentPreviewFrame,
   params: ProcessParams,
   { pass, startedAt, inputTs }: { pass: PreviewPass; startedAt: number; inputTs: number },
 ) {
@@ -124,7 +125,8 @@ function present(
   state.pendingInputToPaintAt = pass === 'drag' && inputTs > 0 ? inputTs : null;
   counters.presentedParams = params;
   // The canvas paints within this line.
-  state.previewImageData = new ImageData(frame.pixels, frame.width, frame.height);
+  const image = imageOf(frame);
+  state.previewImageData = image;
   state.previewWarning = frame.previewWarning ?? null;
   state.error = null;
   state.status = 'ready';
@@ -140,9 +142,20 @@ function present(
         ` mainMs=${state.lastRenderMs} pass=${pass}` +
         ` settleReason=${(pass === 'settle' && counters.pendingSettleReason) || '-'}` +
         ` paramsRevision=${counters.paramsRevision} frame=${frame.width}x${frame.height}` +
-        ` payloadBytes=${frame.pixels.byteLength}`,
+        ` payloadBytes=${image.data.byteLength}`,
     );
   }
+}
+
+/** Of the frames that follow the hand only the newest is ever looked at: they share their memory. */
+let dragPixels = new Uint8ClampedArray();
+
+function imageOf(frame: SentPreviewFrame): ImageData {
+  const { width, height } = frame;
+  if ('pixels' in frame) return new ImageData(frame.pixels, width, height);
+  const length = 4 * width * height;
+  if (dragPixels.length !== length) dragPixels = new Uint8ClampedArray(length);
+  return new ImageData(unpackFrame(frame.packed, width, height, dragPixels), width, height);
 }
 
 const settleKind = (params: ProcessParams) =>

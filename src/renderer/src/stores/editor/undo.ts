@@ -44,13 +44,13 @@ export function commitImmediateUndo({ withGeometry = false } = {}) {
 }
 
 export async function undo() {
+  // A change that has not come to rest is what is taken back.
+  commitPendingUndo();
   const now = captureLiveGrade();
-  const base = state.pendingUndoBase;
-  const step = base ?? state.undoStack.at(-1) ?? withoutAutoColor(now);
+  const step = state.undoStack.at(-1) ?? withoutAutoColor(now);
   if (!now || !step) return;
   clearPreviewScheduleTimers();
-  state.pendingUndoBase = null;
-  if (!base) state.undoStack = state.undoStack.slice(0, -1);
+  state.undoStack = state.undoStack.slice(0, -1);
   state.redoStack = pushed(state.redoStack, { ...now, ...displayToKeep(step) });
   await showStep(step);
 }
