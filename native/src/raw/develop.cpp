@@ -9,6 +9,7 @@
 #include "highlights.h"
 #include "lens_correction.h"
 #include "lens_database.h"
+#include "light.h"
 #include "raw_file.h"
 #include "resample.h"
 #include "srgb.h"
@@ -79,6 +80,8 @@ struct Work {
   std::unique_ptr<Resampler> measuring, scaling;
   std::array<float, 3> gains;
   float toSrgb[3][3];
+  /** Of the light: another white balance makes a picture neither brighter nor darker. */
+  float gain = 1;
   std::optional<HighlightRebuild> highlights;
   std::optional<CameraLook> look;
   DenoiseChoice denoise;
@@ -124,6 +127,7 @@ struct Work {
       chosen = *preset;
       told.wbMode = options.wbMode;
     }
+    told.exposureScale = exposureScaleOf(measured, chosen, colour.toSrgb(chosen));
     if (const auto light = colour.lightOf(chosen)) {
       told.baseKelvin = light->kelvin;
       if (options.miredShift || options.greenShift) {
@@ -133,7 +137,11 @@ struct Work {
       }
     }
     const Matrix3 matrix = colour.toSrgb(chosen);
-    told.exposureScale = exposureScaleOf(measured, chosen, matrix);
+    double grey = 0;
+    for (int c = 0; c < 3; c++) {
+      grey += chosen[c] / asShot[c] * luminance(float(matrix[0][c]), float(matrix[1][c]), float(matrix[2][c]));
+    }
+    gain = float(1 / std::clamp(grey, 0.25, 4.));
     for (int i = 0; i < 3; i++) {
       for (int j = 0; j < 3; j++) toSrgb[i][j] = float(matrix[i][j] * told.exposureScale);
       gains[i] = float(chosen[i]);
@@ -224,6 +232,7 @@ struct Work {
   void render(int band) {
     Frame& frame = picture;
     const int from = frame.height * band / bands, to = frame.height * (band + 1) / bands;
+    const float bend = gain * gain * gain * gain - 1;
     for (int y = from; y < to; y++) {
       float* const row = frame.row(y);
       if (lens.vignetting) lens.brighten(row, y, frame.width);
@@ -232,9 +241,12 @@ struct Work {
         if (highlights) highlights->apply(pixel, (x + 0.5f) / frame.width, (y + 0.5f) / frame.height);
         blendHighlight(pixel, gains);
         const float r = pixel[0], g = pixel[1], b = pixel[2];
-        for (int c = 0; c < 3; c++) {
-          pixel[c] = srgbFromLinear(toSrgb[c][0] * r + toSrgb[c][1] * g + toSrgb[c][2] * b);
-        }
+        for (int c = 0; c < 3; c++) pixel[c] = toSrgb[c][0] * r + toSrgb[c][1] * g + toSrgb[c][2] * b;
+        // White stays white.
+        const float high = limited(larger(pixel[0], larger(pixel[1], pixel[2])), 0, 1);
+        const float top = high * high * high * high;
+        const float factor = gain > 1 ? gain / std::sqrt(std::sqrt(1 + bend * top)) : gain + (1 - gain) * top;
+        for (int c = 0; c < 3; c++) pixel[c] = srgbFromLinear(factor * pixel[c]);
         if (look) look->apply(pixel);
       }
     }

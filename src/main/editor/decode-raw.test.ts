@@ -6,6 +6,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { RawSourceMeta } from '#shared/decode-types';
 import { RAW_WB_MODES, type RawWbMode } from '#shared/editor-types';
 import { writeDng, type DngOptions } from '../../../tests/support/dng';
+import { applyColorGrade } from './apply-color-grade';
 import { decodePreviewSource } from './decode-preview';
 import { decodeRawSource, lensCorrectWarning } from './decode-raw';
 
@@ -72,6 +73,17 @@ describe('white balance', () => {
       [-1, -0.3, 0.3, 1].map(async (tint) => greenness(meanOf(await develop(path, { tint })))),
     );
     expect(greens).toEqual([...greens].sort((a, b) => b - a));
+  });
+
+  test('what a drag shows is what the development brings', async () => {
+    const path = await dng({ exposure: 0.5 });
+    const plain = await develop(path);
+    for (const edit of [{ temperature: 0.5 }, { temperature: -0.7 }, { tint: 0.5 }]) {
+      const developed = meanOf(await develop(path, edit));
+      const { rgb } = await applyColorGrade(plain.rgb, WIDTH, HEIGHT, edit);
+      const dragged = meanOf({ rgb });
+      developed.forEach((value, i) => expect(Math.abs(value - dragged[i]!)).toBeLessThan(0.02));
+    }
   });
 
   test('modes go from blue to warm as their lights go from warm to blue, and auto finds the grey', async () => {

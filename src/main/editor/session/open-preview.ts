@@ -9,6 +9,7 @@ import {
   type RawWbMode,
 } from '#shared/editor-types';
 import { LatestOnlyJobQueue, STALE_OPEN_REQUEST, StaleJobError } from '#shared/latest-only-job';
+import { waitIfCurrent } from '#shared/photo-switch-stable';
 import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
 import type { PreviewOpenResult } from '#shared/preview-session-types';
 import { PREVIEW_LONG_EDGE, sourceSizeOfFile } from '../decode-preview';
@@ -30,7 +31,15 @@ import { activeSession, commitSession, mintSessionId, sessionOfPhoto, type Sessi
 
 type OpenRequest = Pick<Session, 'sourcePath' | 'longEdge' | 'raw'>;
 
+/**
+ * Who goes quickly through many photos looks at none of them. After two in a row that were left before they were
+ * there, the next decode waits for the hand to rest: each one that is ended costs a child process.
+ */
+const BURST_PAUSE_MS = 150;
+let overtakenInARow = 0;
+
 const opens = new LatestOnlyJobQueue<OpenRequest, PreviewOpenResult>(STALE_OPEN_REQUEST, () => {
+  overtakenInARow++;
   cancelDecodeInFlight();
   warmUpDecodeChild();
 });
@@ -93,6 +102,8 @@ async function open(request: OpenRequest): Promise<PreviewOpenResult> {
 async function openNow(request: OpenRequest, stillCurrent: () => boolean): Promise<PreviewOpenResult> {
   matteModels.cancelSky();
   const identity = await identify(request);
+  const waits = overtakenInARow > 1 && !hasCachedDecodedPreview(identity);
+  if (!(await waitIfCurrent(waits ? BURST_PAUSE_MS : 0, stillCurrent))) throw new StaleJobError();
   const preview = await decode(identity, { stillCurrent }).catch((error) => {
     throw stillCurrent() ? error : new StaleJobError();
   });
@@ -104,6 +115,7 @@ async function openNow(request: OpenRequest, stillCurrent: () => boolean): Promi
     throw new StaleJobError();
   }
 
+  overtakenInARow = 0;
   const matteKey = matteCacheKey(identity);
   const portrait = getCachedPortrait(matteKey);
   const previewSessionId = mintSessionId(request.sourcePath);

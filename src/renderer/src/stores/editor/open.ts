@@ -2,7 +2,7 @@ import { defaultGeometry, type RawDecodeOptions } from '#shared/editor-types';
 import { identityManualDelta } from '#shared/layered-color-grade';
 import type { LibraryPhoto } from '#shared/library-types';
 import type { PhotoEditSnapshot } from '#shared/photo-edit-types';
-import { PHOTO_SWITCH_STABLE_MS, waitIfCurrent } from '#shared/photo-switch-stable';
+import { photoSwitchSettleDelayMs, waitIfCurrent } from '#shared/photo-switch-stable';
 import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
 import { isOvertaken, type PreviewOpenResult } from '#shared/preview-session-types';
 import { replacesSky } from '#shared/preview-settle-kind';
@@ -251,8 +251,9 @@ async function showAdopted(photo: LibraryPhoto, current: () => boolean, hasFrame
   }
   void scheduleNeighborDecodePrefetch(photo, state.previewLongEdge);
 
-  logPhotoSwitchTrace('stable-window', { ms: PHOTO_SWITCH_STABLE_MS, photoId });
-  if (!(await waitIfCurrent(PHOTO_SWITCH_STABLE_MS, current))) {
+  const ms = photoSwitchSettleDelayMs();
+  logPhotoSwitchTrace('stable-window', { ms, photoId });
+  if (!(await waitIfCurrent(ms, current))) {
     logPhotoSwitchTrace('cancel', { photoId, reason: 'superseded-before-settle' });
     return;
   }

@@ -2,10 +2,13 @@ import type { LibraryPhoto } from '#shared/library-types';
 import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
 import { LUMA_JUMP_LOG_THRESHOLD, lumaJumpRatio, meanRec709Luma } from '#shared/preview-luma';
 import { isOvertaken } from '#shared/preview-session-types';
-import { rawDecodeOptions } from '#shared/raw-decode-options';
+import {
+  pinRawDecodeAfterLongEdgeUpgrade,
+  rawDecodeOptionsForLongEdgeUpgrade,
+} from '#shared/raw-long-edge-upgrade';
 import { usePreviewPreferencesStore } from '../preview-preferences';
 import { counters, sameNavigation } from './counters';
-import { captureLiveEdit, editedPhoto } from './live-edit';
+import { editedPhoto } from './live-edit';
 import { ensureSkinAlpha } from './portrait';
 import { adoptNewDecode, decodeInTurn, restoreSession } from './preview-session';
 import { renderNow } from './render';
@@ -50,17 +53,37 @@ export async function refreshPreviewResolution(
 
 async function decodeLarger(photo: LibraryPhoto, current: () => boolean) {
   if (!current()) return;
-  const options = state.rawMeta ? rawDecodeOptions(captureLiveEdit()) : undefined;
+  const options = state.rawMeta ? rawOptionsInForce() : undefined;
   const opened = await api.editor.openPreview(photo.path, state.previewLongEdge, options);
   if (!current()) return;
   adoptNewDecode(opened);
   if (!options || !opened.raw) return;
-  // The source and white balance stay what the user chose, even when this decode had to do without.
-  if (opened.raw.decodeSource !== options.rawSource) {
-    console.info('[preview] long-edge kept rawSource', options.rawSource, opened.raw.decodeSource);
+  const { rawSource, rawWbMode, sourceChanged } = pinRawDecodeAfterLongEdgeUpgrade({
+    requestedSource: options.rawSource,
+    requestedWbMode: options.rawWbMode,
+    returnedSource: opened.raw.decodeSource,
+    returnedWbMode: opened.raw.wbMode,
+  });
+  if (sourceChanged) {
+    console.warn('[preview] long-edge kept rawSource', rawSource, opened.raw.decodeSource);
   }
+  state.rawSource = rawSource;
+  state.rawWbMode = rawWbMode;
   state.rawWbSyncedTemperature = options.wbTemperature;
   state.rawWbSyncedTint = options.wbTint;
+}
+
+function rawOptionsInForce() {
+  const { rawSource, rawWbMode, lensCorrect, rawDenoiseMode: denoiseMode, params } = state;
+  const { temperature, tint } = params!;
+  return rawDecodeOptionsForLongEdgeUpgrade({
+    rawSource,
+    rawWbMode,
+    lensCorrect,
+    denoiseMode,
+    temperature,
+    tint,
+  });
 }
 
 function logLumaJump(before: number | null, fromEdge: number, toEdge: number) {
@@ -68,7 +91,13 @@ function logLumaJump(before: number | null, fromEdge: number, toEdge: number) {
   const after = meanRec709Luma(state.previewImageData.data);
   const jump = lumaJumpRatio(before, after);
   if (jump >= LUMA_JUMP_LOG_THRESHOLD) {
-    console.info('[preview] long-edge luma jump', { before, after, jump, fromEdge, toEdge });
+    console.warn('[preview] long-edge luma jump', {
+      beforeLuma: before,
+      afterLuma: after,
+      jump,
+      from: fromEdge,
+      to: toEdge,
+    });
   }
 }
 
