@@ -150,15 +150,10 @@ test('an edit reaches the ticked photos, and a preset another one', async () => 
   await page.getByRole('button', { name: '清除' }).click();
   await cell('b').click({ modifiers: ['Control'] });
   await cell('c').click({ modifiers: ['Control'] });
+  // A quick hand does not wait for the photo.
   await cell('a').click();
-  await expect.poll(() => valueOf('曝光')).toBe(0.5);
+  await page.keyboard.press('Control+Shift+c');
   const dialog = page.getByRole('dialog', { name: '同步到选中图片' });
-  // Not before the photo itself is there.
-  const askToSync = async () => {
-    await page.keyboard.press('Control+Shift+c');
-    return dialog.isVisible();
-  };
-  await expect.poll(askToSync).toBe(true);
   await dialog.getByRole('checkbox', { name: '人像美化' }).click();
   await dialog.getByRole('button', { name: '同步到选中' }).click();
   await dialog.waitFor({ state: 'detached' });
