@@ -56,6 +56,7 @@ export const gallery: Benchmark = {
         window.measureFrames(() =>
           atPointerPace(WHEEL_EVENTS, () => window.mouse('mouseWheel', ...centre, { deltaX: 0, deltaY })),
         );
+      const rest = await window.measureFrames(() => pause(5000));
       const slow = await scroll(30);
       const fast = await scroll(400);
       return [
@@ -70,6 +71,7 @@ export const gallery: Benchmark = {
           unit: 'ms',
           values: openings.map(({ complete }) => complete),
         },
+        { what: 'at rest: frame', unit: 'ms', values: rest },
         ...[
           { what: 'scrolling row by row: frame', values: slow },
           { what: 'rushing through: frame', values: fast },

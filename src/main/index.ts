@@ -95,6 +95,8 @@ const window = await shell.openWindow({
     ...secretText(await shell.secretKey()),
   },
   settings: { served: bridge.served() },
+  // A paste onto thousands of photos takes a slow disk that long.
+  closeTimeoutMs: 15_000,
 });
 serveConnection(bridge, window.connection);
 void updater.check();

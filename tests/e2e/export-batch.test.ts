@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { copyFile, mkdir, readdir } from 'node:fs/promises';
+import { copyFile, mkdir, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
@@ -17,7 +17,7 @@ const startBatch = ({ page }: LaunchedApp, request: BatchExportRequest) =>
 const firstPhotoFinished = ({ page }: LaunchedApp) =>
   page.waitForFunction(() => (window as unknown as { finished: number }).finished > 0);
 
-test('neither the end of a decoder nor that of the application leaves a broken file', async () => {
+test('neither the end of a decoder nor that of the application leaves a broken file or a wrong summary', async () => {
   const first = await launchApp({ signedIn: true });
   const { dataDir } = first;
   const folder = join(dataDir, 'photos');
@@ -38,6 +38,7 @@ test('neither the end of a decoder nor that of the application leaves a broken f
     alsoExportClean: false,
     destDir,
   };
+  const abandoned = async () => (await readdir(destDir)).filter((name) => name.endsWith('.tmp'));
   const exported = async () => (await readdir(destDir)).filter((name) => name.endsWith('.jpg'));
 
   const running = startBatch(first, request);
@@ -57,7 +58,16 @@ test('neither the end of a decoder nor that of the application leaves a broken f
   const again = await startBatch(second, request);
   expect(again).toMatchObject({ succeeded: 8, failed: 0 });
   for (const name of await exported()) await sharp(join(destDir, name), { failOn: 'warning' }).stats();
-  expect((await readdir(destDir)).filter((name) => name.endsWith('.tmp'))).toEqual([]);
+  expect(await abandoned()).toEqual([]);
+
+  const before = (await exported()).length;
+  const left = startBatch(second, request).catch(() => null);
+  await firstPhotoFinished(second);
   await second.quit();
+  await left;
+  const told = JSON.parse(await readFile(join(destDir, 'pellux-batch-summary.json'), 'utf8'));
+  expect(told).toMatchObject({ cancelled: true, total: 8, failed: 0 });
+  expect((await exported()).length).toBe(before + told.succeeded);
+  expect(await abandoned()).toEqual([]);
   await removeDataDir(dataDir);
 });

@@ -117,7 +117,7 @@ test('a photo that vanishes or can not be read says so, and asks for its thumbna
   expect(requests).toEqual([]);
 });
 
-test('a new start finds the project with its name, marks and thumbnails', async () => {
+test('a new start finds the project, which takes more photos, goes to the trash and comes back', async () => {
   await page.getByRole('button', { name: '返回主页面' }).click();
   await page.getByRole('button', { name: '婚礼' }).click({ button: 'right' });
   await page.getByRole('menuitem', { name: '重命名' }).click();
@@ -132,6 +132,14 @@ test('a new start finds the project with its name, marks and thumbnails', async 
   expect(await cell(2).getAttribute('aria-description')).toBe('5 星，精选');
   await expect.poll(thumbnails).toBeGreaterThanOrEqual(PHOTOS);
   await page.getByRole('button', { name: '返回主页面' }).click();
+
+  const late = join(app.dataDir, '迟到的照片.jpg');
+  await makePhoto(late);
+  const card = (await page.getByRole('article').boundingBox())!;
+  await app.dropFiles([late], { x: card.x + 50, y: card.y + 50 });
+  await page.getByText('已导入 1 张到《王家婚礼》').waitFor();
+  await app.dropFiles([late], { x: card.x + 50, y: card.y + 50 });
+  await page.getByText('没有新的可导入照片').waitFor();
 
   await page.getByRole('button', { name: '王家婚礼' }).click({ button: 'right' });
   await page.getByRole('menuitem', { name: '删除' }).click();

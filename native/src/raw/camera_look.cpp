@@ -4,6 +4,8 @@
 #include <array>
 #include <cmath>
 
+#include "light.h"
+
 namespace pellux {
 
 namespace {
@@ -118,7 +120,7 @@ std::optional<CameraLook> CameraLook::between(const Frame& developed, const std:
   const float* const v = developed.memory.get();
   for (size_t i = 0; i < 3 * from.lights.size(); i += 3) {
     float pixel[] = {v[i], v[i + 1], v[i + 2]};
-    look.apply(pixel);
+    look.apply(pixel, 1);
     toned.add(pixel[0], pixel[1], pixel[2]);
   }
   const double wanted = to.chroma / double(to.lights.size()), made = toned.chroma / double(toned.lights.size());
@@ -127,22 +129,28 @@ std::optional<CameraLook> CameraLook::between(const Frame& developed, const std:
   return look;
 }
 
-float CameraLook::toneOf(float v) const {
-  const float at = v * steps;
-  const int i = int(at);
-  return tones_[i] + (at - float(i)) * (tones_[i + 1] - tones_[i]);
-}
-
 // The brightest and the darkest channel follow the curve, and the one between keeps its place, so that hues
 // stay.
-void CameraLook::apply(float* pixel) const {
-  const float high = std::max({pixel[0], pixel[1], pixel[2]}), low = std::min({pixel[0], pixel[1], pixel[2]});
-  const float toHigh = toneOf(high), toLow = toneOf(low);
-  const float stretch = high > low ? (toHigh - toLow) / (high - low) : 0;
-  float toned[3];
-  for (int c = 0; c < 3; c++) toned[c] = toLow + stretch * (pixel[c] - low);
-  const float light = 0.2126f * toned[0] + 0.7152f * toned[1] + 0.0722f * toned[2];
-  for (int c = 0; c < 3; c++) pixel[c] = std::clamp(light + saturation_ * (toned[c] - light), 0.f, 1.f);
+void CameraLook::apply(float* pixels, int count) const {
+  const float* const tones = tones_.data();
+  const auto toneOf = [=](float v) {
+    const float at = v * steps;
+    const int i = int(at);
+    return tones[i] + (at - float(i)) * (tones[i + 1] - tones[i]);
+  };
+  const float saturation = saturation_;
+#pragma GCC ivdep
+  for (int i = 0; i < count; i++) {
+    const float r = pixels[3 * i], g = pixels[3 * i + 1], b = pixels[3 * i + 2];
+    const float high = larger(r, larger(g, b)), low = smaller(r, smaller(g, b));
+    const float toLow = toneOf(low), stretch = (toneOf(high) - toLow) / larger(high - low, 1e-9f);
+    const float newR = toLow + stretch * (r - low), newG = toLow + stretch * (g - low),
+                newB = toLow + stretch * (b - low);
+    const float light = luminance(newR, newG, newB);
+    pixels[3 * i] = limited(light + saturation * (newR - light), 0, 1);
+    pixels[3 * i + 1] = limited(light + saturation * (newG - light), 0, 1);
+    pixels[3 * i + 2] = limited(light + saturation * (newB - light), 0, 1);
+  }
 }
 
 double magentaOf(const Frame& frame) {

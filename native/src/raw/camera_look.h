@@ -13,12 +13,10 @@ class CameraLook {
   /** Both show the same scene, whatever their sizes. Nothing if they tell too little. */
   static std::optional<CameraLook> between(const Frame& developed, const std::vector<uint8_t>& camera);
 
-  /** On sRGB-encoded values. */
-  void apply(float* pixel) const;
+  /** On the sRGB-encoded values of neighbouring pixels. */
+  void apply(float* pixels, int count) const;
 
  private:
-  float toneOf(float v) const;
-
   std::vector<float> tones_;
   float saturation_ = 1;
 };

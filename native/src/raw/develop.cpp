@@ -79,7 +79,7 @@ struct Work {
   Frame picture;
   std::unique_ptr<Resampler> measuring, scaling;
   std::array<float, 3> gains;
-  float toSrgb[3][3];
+  std::array<std::array<float, 3>, 3> toSrgb;
   /** Of the light: another white balance makes a picture neither brighter nor darker. */
   float gain = 1;
   std::optional<HighlightRebuild> highlights;
@@ -232,7 +232,6 @@ struct Work {
   void render(int band) {
     Frame& frame = picture;
     const int from = frame.height * band / bands, to = frame.height * (band + 1) / bands;
-    const float bend = gain * gain * gain * gain - 1;
     for (int y = from; y < to; y++) {
       float* const row = frame.row(y);
       if (lens.vignetting) lens.brighten(row, y, frame.width);
@@ -240,15 +239,28 @@ struct Work {
         float* const pixel = row + 3 * x;
         if (highlights) highlights->apply(pixel, (x + 0.5f) / frame.width, (y + 0.5f) / frame.height);
         blendHighlight(pixel, gains);
-        const float r = pixel[0], g = pixel[1], b = pixel[2];
-        for (int c = 0; c < 3; c++) pixel[c] = toSrgb[c][0] * r + toSrgb[c][1] * g + toSrgb[c][2] * b;
-        // White stays white.
-        const float high = limited(larger(pixel[0], larger(pixel[1], pixel[2])), 0, 1);
-        const float top = high * high * high * high;
-        const float factor = gain > 1 ? gain / std::sqrt(std::sqrt(1 + bend * top)) : gain + (1 - gain) * top;
-        for (int c = 0; c < 3; c++) pixel[c] = srgbFromLinear(factor * pixel[c]);
-        if (look) look->apply(pixel);
       }
+      displayRow(row, frame.width);
+      if (look) look->apply(row, frame.width);
+    }
+  }
+
+  void displayRow(float* pixels, int count) const {
+    const auto m = toSrgb;
+    const float more = gain, bend = gain * gain * gain * gain - 1;
+    const bool brighter = gain > 1;
+#pragma GCC ivdep
+    for (int i = 0; i < count; i++) {
+      const float r = pixels[3 * i], g = pixels[3 * i + 1], b = pixels[3 * i + 2];
+      const float newR = m[0][0] * r + m[0][1] * g + m[0][2] * b;
+      const float newG = m[1][0] * r + m[1][1] * g + m[1][2] * b;
+      const float newB = m[2][0] * r + m[2][1] * g + m[2][2] * b;
+      // White stays white.
+      const float high = limited(larger(newR, larger(newG, newB)), 0, 1), top = high * high * high * high;
+      const float factor = brighter ? more / std::sqrt(std::sqrt(1 + bend * top)) : more + (1 - more) * top;
+      pixels[3 * i] = srgbFromLinear(factor * newR);
+      pixels[3 * i + 1] = srgbFromLinear(factor * newG);
+      pixels[3 * i + 2] = srgbFromLinear(factor * newB);
     }
   }
 

@@ -19,15 +19,21 @@ import { watermarkHandlers } from './watermark-handlers';
 import { watermarkStampFor } from './watermark-stamp';
 
 export interface ExportSurroundings {
-  shell: Pick<DesktopShell, 'dialogs' | 'folders'>;
+  shell: Pick<DesktopShell, 'dialogs' | 'folders' | 'onExit'>;
   push: BridgeRegistry['push'];
   photos: Pick<PhotoThumbRegistry, 'findAssetIdByPath'>;
+}
+
+interface Job {
+  cancelled: boolean;
+  /** Once it has a folder. */
+  ended?: Promise<unknown>;
 }
 
 export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
   const { dialogs, folders } = shell;
   const editFolder = photoEditFolder(folders);
-  const cancelled = new Map<string, boolean>();
+  const jobs = new Map<string, Job>();
   /** Where the user has put a file last. */
   let lastFolder = folders.pictures;
 
@@ -38,13 +44,14 @@ export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
       : readPhotoEdit(editFolder, photoIdForPath(sourcePath));
   };
 
-  async function runJob(request: BatchExportRequest): Promise<BatchExportSummary | null> {
-    const { jobId, sourcePaths, format, quality, alsoExportClean, geomPreflight = [] } = request;
-    const destDir =
-      request.destDir ?? (await dialogs.openFolder({ title: '选择导出文件夹', startIn: lastFolder }));
-    if (!destDir) return null;
-    if (!request.destDir) lastFolder = destDir;
+  async function askForFolder() {
+    const folder = await dialogs.openFolder({ title: '选择导出文件夹', startIn: lastFolder });
+    if (folder) lastFolder = folder;
+    return folder;
+  }
 
+  async function runJob(request: BatchExportRequest, destDir: string, job: Job): Promise<BatchExportSummary> {
+    const { jobId, sourcePaths, format, quality, alsoExportClean, geomPreflight = [] } = request;
     await makeReady(destDir);
     const stamp = await watermarkStampFor(request.watermark);
     const summary = await holdExportMemory(() =>
@@ -57,7 +64,7 @@ export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
         alsoExportClean,
         prepareItem: (sourcePath) => prepareBatchPhoto(sourcePath, request, readEdit),
         onProgress: (progress) => push('editor:batchExportProgress', { jobId, ...progress }),
-        isCancelled: () => cancelled.get(jobId)!,
+        isCancelled: () => job.cancelled,
       }),
     );
     await writeBatchExportDiskSummary(destDir, summary, geomPreflight).catch((error) =>
@@ -65,6 +72,12 @@ export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
     );
     return summary;
   }
+
+  // With the photo under way complete, and a summary that tells how far it came.
+  shell.onExit(async () => {
+    for (const job of jobs.values()) job.cancelled = true;
+    await Promise.all([...jobs.values()].map(({ ended }) => ended));
+  });
 
   return {
     async 'editor:exportImage'(request) {
@@ -77,15 +90,23 @@ export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
       return file;
     },
     async 'editor:startBatchExport'(request) {
-      cancelled.set(request.jobId, false);
+      const job: Job = { cancelled: false };
+      jobs.set(request.jobId, job);
       try {
-        return await runJob(request).catch(tellUser);
+        const destDir = request.destDir ?? (await askForFolder());
+        if (!destDir) return null;
+        const run = runJob(request, destDir, job);
+        job.ended = run.catch(() => {});
+        return await run;
+      } catch (error) {
+        return tellUser(error);
       } finally {
-        cancelled.delete(request.jobId);
+        jobs.delete(request.jobId);
       }
     },
     'editor:cancelBatchExport'(jobId) {
-      if (cancelled.has(jobId)) cancelled.set(jobId, true);
+      const job = jobs.get(jobId);
+      if (job) job.cancelled = true;
     },
     ...watermarkHandlers(shell),
   } satisfies Partial<RequestHandlers>;

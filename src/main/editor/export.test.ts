@@ -13,6 +13,7 @@ import { photoIdForPath } from '#shared/photo-id';
 import type { ProcessParams } from '#shared/process-params';
 import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
 import type { NativeDialogs } from '#shell/port';
+import { writeDng } from '../../../tests/support/dng';
 import { BATCH_SUMMARY_FILE } from './batch-summary';
 import { exportHandlers } from './export-handlers';
 import { photoEditFolder, writePhotoEdit } from './photo-edit-cache';
@@ -54,6 +55,7 @@ beforeEach(() => {
   handlers = exportHandlers({
     shell: {
       dialogs: dialogs as unknown as NativeDialogs,
+      onExit: () => {},
       folders: { data: at('data'), cache: at('cache'), temp: folder, pictures: folder, downloads: folder },
     },
     push: (channel, payload) => void pushed.push([channel, payload]),
@@ -267,6 +269,29 @@ test('the open photo goes where its user says, and never over itself', async () 
   const events = pushed.map(([, event]) => event as { phase: string; ratio: number });
   expect(events[0]!.phase).toBe('started');
   expect(events.at(-1)).toMatchObject({ ratio: 1, warnings: ['美型未生效：缺少人脸关键点'] });
+});
+
+test('a developed photo is exported with the white balance asked for, however old its preview', async () => {
+  const raw = at('photos', 'raw.dng');
+  await writeDng(raw, { width: 80, height: 60, rgb: new Uint8Array(80 * 60 * 3).fill(120) });
+  const params = { ...getDefaultParams(), temperature: -0.4, tint: 0.2 };
+  await writeEdit(raw, { params, rawSource: 'libraw', rawDenoiseMode: 'off' });
+  const { results } = (await batch({ sourcePaths: [raw] }))!;
+
+  await openPreview(raw, undefined, { rawSource: 'libraw', wbTemperature: 0.5 });
+  const single = await handlers['editor:exportImage']({
+    params,
+    geometry: defaultGeometry(),
+    format: 'png',
+    quality: 90,
+    alsoExportClean: false,
+    destDir: target,
+    suggestedFileName: 'single',
+  });
+  const [ofBatch, ofSingle] = await Promise.all(
+    [(results[0] as { destPath: string }).destPath, single!].map((file) => sharp(file).raw().toBuffer()),
+  );
+  expect(ofSingle!.equals(ofBatch!)).toBe(true);
 });
 
 test('a file looks like the screen, and keeps a look off people as well', async () => {

@@ -207,7 +207,12 @@ describe('rendering', () => {
       skippedBeauty: false,
     });
 
-    const edits = [{ exposure: 0.1 }, { exposure: 0.5 }, {}, { exposure: 0.4, skinWhitenStrength: 0.2 }];
+    const edits = [
+      { exposure: 0.1 },
+      { exposure: 0.5, lensDistortion: 0.2 },
+      {},
+      { exposure: 0.4, skinWhitenStrength: 0.2, lensDistortion: -0.3 },
+    ];
     const fromCache = [];
     for (const changes of edits) fromCache.push(await render(changes));
     expect(fromCache.map(({ skippedColor }) => skippedColor)).toEqual([false, false, false, false]);

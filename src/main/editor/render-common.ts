@@ -77,11 +77,16 @@ export async function gradeToRgba(
   for (const stage of hit ? STAGES.slice(PREVIEW_STAGES.indexOf(hit.stage) + 1) : STAGES) {
     signal?.throwIfAborted();
     if (!stage.isIdle(params)) {
+      const { rgb: before, owned } = frame;
       const result = await stage.run(frame, params, stageContext);
-      Object.assign(metrics, result.metrics);
+      addMetrics(metrics, result.metrics);
       if (result.warning) warnings.push(result.warning);
-      if (result.rgb && result.rgb !== frame.rgb) Object.assign(frame, { rgb: result.rgb, owned: true });
-      else if (stage.notApplied && !result.warning) notApplied.add(stage.notApplied(params));
+      if (result.rgb && result.rgb !== before) {
+        Object.assign(frame, { rgb: result.rgb, owned: true });
+        if (owned) cache?.stages.giveBack(before);
+      } else if (stage.notApplied && !result.warning) {
+        notApplied.add(stage.notApplied(params));
+      }
       pixels = result.pixels;
     }
     if (cache && isCachedStage(stage.name)) {
@@ -90,6 +95,8 @@ export async function gradeToRgba(
     }
   }
 
+  if (frame.owned) cache?.stages.giveBack(frame.rgb);
+
   lastMetrics = { ...metrics, totalMs: performance.now() - start };
   const report = {
     ...skipped,
@@ -97,6 +104,14 @@ export async function gradeToRgba(
     portraitCacheHit: skipped.skippedBeauty,
   };
   return { width, height, pixels: pixels!, warnings, notApplied: [...notApplied], report };
+}
+
+/** Two stages may count their time under one name. */
+function addMetrics(all: GradeToRgbaMetrics, own: Partial<GradeToRgbaMetrics> = {}) {
+  for (const [name, value] of Object.entries(own) as [keyof GradeToRgbaMetrics, number | boolean][]) {
+    const sum = typeof value === 'number' ? (all[name] as number) + value : value;
+    Object.assign(all, { [name]: sum });
+  }
 }
 
 function lastCachedOutput({ stages, keys }: NonNullable<GradeContext['cache']>) {

@@ -62,6 +62,8 @@ export function createStageCache() {
       spares.delete(length);
       return spare;
     },
+    /** What a render has made for itself, once it is done with it. */
+    giveBack: (rgb: Float32Array) => void spares.set(rgb.length, rgb),
     frames: () => [...[...entries.values()].map(({ rgb }) => rgb), ...spares.values(), ...replaced],
     clear() {
       entries.clear();

@@ -37,6 +37,9 @@ export async function exportActivePhoto(
   // All that is the photo's, before the user takes time for the dialog and perhaps opens another one.
   const { sourcePath, raw, faceGeoms, bodyPose, autoColorBase } = openPhoto(request.previewSessionId);
   const { params, geometry, format, quality, alsoExportClean, destDir } = request;
+  // The preview may not be developed for the last move of these sliders yet.
+  const decodeOptions =
+    raw.rawSource === 'libraw' ? { ...raw, wbTemperature: params.temperature, wbTint: params.tint } : raw;
   const extension = extensionFor(format);
   const base = exportBaseName(request.suggestedFileName);
 
@@ -56,7 +59,7 @@ export async function exportActivePhoto(
     onProgress({ phase: 'started', ratio: 0.1 });
     if (autoColorBase) throw new Error(AUTO_COLOR_MISSING);
     const stamp = await watermarkStampFor(request.watermark);
-    const source = await openSource(sourcePath, raw);
+    const source = await openSource(sourcePath, decodeOptions);
     onProgress({ phase: 'progress', ratio: 0.4, message: '正在处理照片…' });
     const frame = await renderSource(source, params, geometry, { faceGeoms, bodyPose });
     onProgress({ phase: 'progress', ratio: 0.7, message: '正在写入文件…' });

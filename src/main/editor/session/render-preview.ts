@@ -16,6 +16,7 @@ import {
 import { paramsForRawWbPreview } from '#shared/raw-wb-kelvin';
 import { colorGradeCacheKey } from '../color-grade-cache';
 import { safetyProfileForAutoColorBase } from '../color-grade-safety';
+import { lensCorrectWarning } from '../decode-raw';
 import { buildDragProxyFromRgb } from '../drag-proxy';
 import { placementOf } from '../geometry';
 import { identityOf } from '../identity';
@@ -54,6 +55,8 @@ export async function renderPreview(params: ProcessParams, request?: RenderReque
   if (session !== activeSession()) throw new Error(SESSION_CHANGED);
   session.lastReport = report;
   if (matteWarning) warnings.push(matteWarning);
+  const lensWarning = lensCorrectWarning(session.preview.raw, session.raw.lensCorrect);
+  if (lensWarning) warnings.push(lensWarning);
   return {
     width,
     height,

@@ -7,8 +7,10 @@ export const lensStage: Stage = {
   keys: ['lensDistortion'],
   isIdle: ({ lensDistortion = 0 }) => lensDistortion === 0,
   async run({ rgb, width, height }, { lensDistortion = 0 }, { placement, signal, background, takeSpare }) {
+    const start = performance.now();
     const options = { signal, background, into: takeSpare?.(rgb) };
     const bent = await applyLensDistortion(rgb, width, height, lensDistortion, placement, options);
-    return { rgb: bent.rgb };
+    // Counted with what else bends the picture.
+    return { rgb: bent.rgb, metrics: { reshapeMs: performance.now() - start } };
   },
 };

@@ -1,11 +1,16 @@
 interface Shared {
   observer: IntersectionObserver;
   listeners: Map<Element, (isNear: boolean) => void>;
+  /** Came near in a rush, and were not told so yet. */
+  rushing: Set<Element>;
 }
 
 /** Pixels in a millisecond. Beyond it nobody sees the single photo. */
 const RUSH = 4;
 const RUSH_END_MS = 80;
+/** After a rush the images of a whole screen begin to load: so many with each frame. */
+const LOADS_PER_FRAME = 8;
+const FRAME_MS = 16;
 
 /** One observer serves all cells of a scrolling area. */
 const observers = new Map<Element | null, Map<string, Shared>>();
@@ -13,9 +18,11 @@ const observers = new Map<Element | null, Map<string, Shared>>();
 /**
  * Tells whether the box is in the visible part of its scrolling area or within the margin around it. Boxes
  * that only rush past are never called near: their photos would be asked for and dropped by the hundred.
+ * The area says of itself that it is one, with `data-photo-scroller`: to ask each box for the styles around
+ * it would cost a layout with each new row.
  */
 export function watchNearness(box: Element, margin: string, listener: (isNear: boolean) => void): () => void {
-  const root = scrollingAreaOf(box);
+  const root = box.closest('[data-photo-scroller]');
   const byMargin = observers.get(root) ?? new Map<string, Shared>();
   observers.set(root, byMargin);
   const shared = byMargin.get(margin) ?? createShared(root, margin);
@@ -24,6 +31,7 @@ export function watchNearness(box: Element, margin: string, listener: (isNear: b
   shared.observer.observe(box);
   return () => {
     shared.listeners.delete(box);
+    shared.rushing.delete(box);
     shared.observer.unobserve(box);
     if (shared.listeners.size > 0) return;
     shared.observer.disconnect();
@@ -37,6 +45,14 @@ function createShared(root: Element | null, rootMargin: string): Shared {
   const rushing = new Set<Element>();
   let last = { at: 0, place: placeOf(root) };
   let rushEnd: ReturnType<typeof setTimeout> | undefined;
+
+  function callWaiting() {
+    for (const target of [...rushing].slice(0, LOADS_PER_FRAME)) {
+      rushing.delete(target);
+      listeners.get(target)?.(true);
+    }
+    if (rushing.size > 0) rushEnd = setTimeout(callWaiting, FRAME_MS);
+  }
 
   const observer = new IntersectionObserver(
     (entries) => {
@@ -52,23 +68,11 @@ function createShared(root: Element | null, rootMargin: string): Shared {
       }
       if (rushing.size === 0) return;
       clearTimeout(rushEnd);
-      rushEnd = setTimeout(() => {
-        for (const target of rushing) listeners.get(target)?.(true);
-        rushing.clear();
-      }, RUSH_END_MS);
+      rushEnd = setTimeout(callWaiting, RUSH_END_MS);
     },
     { root, rootMargin, threshold: 0.01 },
   );
-  return { observer, listeners };
+  return { observer, listeners, rushing };
 }
 
 const placeOf = (root: Element | null) => (root ? root.scrollTop + root.scrollLeft : scrollY);
-
-/** Null: the window. */
-function scrollingAreaOf(box: Element): Element | null {
-  for (let area = box.parentElement; area && area !== document.body; area = area.parentElement) {
-    const { overflowX, overflowY } = getComputedStyle(area);
-    if (/auto|scroll/.test(overflowX + overflowY)) return area;
-  }
-  return null;
-}

@@ -2,10 +2,10 @@ import { computed, ref } from 'vue';
 import { failureText } from '../../lib/failure-text';
 import { homeDropHintText, type DropKind } from '../../lib/project-drop';
 import { useWorkspaceStore } from '../../stores/workspace';
+import { carriesFiles, droppedPaths, isLeaving } from '../photo-drop';
 
 const IMPORT_FAILED = '导入失败';
 
-const carriesFiles = (event: DragEvent) => event.dataTransfer?.types.includes('Files') ?? false;
 const cardUnder = (event: DragEvent) =>
   (event.target as Element).closest<HTMLElement>('[data-project-id]')?.dataset.projectId ?? null;
 
@@ -43,8 +43,7 @@ export function useProjectDrops(isInTrash: () => boolean, tell: (text: string) =
   }
 
   function leave(event: DragEvent) {
-    const page = event.currentTarget as Element;
-    if (!page.contains(event.relatedTarget as Node | null)) endDrag();
+    if (isLeaving(event)) endDrag();
   }
 
   function endDrag() {
@@ -55,8 +54,7 @@ export function useProjectDrops(isInTrash: () => boolean, tell: (text: string) =
   async function drop(event: DragEvent) {
     const target = find(cardUnder(event));
     endDrag();
-    const files = [...(event.dataTransfer?.files ?? [])];
-    const paths = files.map((file) => api.library.getPathForFile(file)).filter(Boolean);
+    const paths = droppedPaths(event);
     if (isImporting || paths.length === 0) return;
     isImporting = true;
     try {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { watch } from 'vue';
 import { photo, startEditor, type RenderCall } from '../../../../../tests/support/editor-store';
 
 const a = photo('a');
@@ -40,9 +41,21 @@ test('small frames follow a quick hand, and one full frame its release', async (
 
 test('a change shows with the first frame that can hold it', async () => {
   const { editor, pass, shown } = await withOpenPhoto();
+  const answered: unknown[] = [];
+  watch(
+    () => editor.pendingInputToPaintAt,
+    (inputAt) => inputAt === null || answered.push(inputAt),
+    { flush: 'sync' },
+  );
+  const movedAt = performance.now();
   editor.setParam('exposure', 0.25);
   await pass(8);
   expect(shown()?.exposure).toBe(0.25);
+  await pass(1000);
+  void editor.openPhoto(photo('b'));
+  await pass(1000);
+  // The next photo's first frame is no late answer to that slider.
+  expect(answered).toEqual([movedAt]);
 });
 
 test.each<[string, (editor: Awaited<ReturnType<typeof withOpenPhoto>>['editor']) => void, unknown[]]>([

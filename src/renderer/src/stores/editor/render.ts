@@ -64,7 +64,8 @@ async function performRender() {
       if (!isNewest()) return;
     }
     const params = state.params!;
-    const inputTs = counters.lastSliderInputTs;
+    // An opened photo's first frame is small too, and answers no slider.
+    const inputTs = counters.interactiveBurstActive ? counters.lastSliderInputTs : null;
     pass = counters.pendingPreviewPass;
     sentRevision = counters.paramsRevision;
     sentSessionId = counters.previewSessionId;
@@ -112,7 +113,7 @@ function replaceOvertaken(sentRevision: number, sentSessionId: string | null) {
 function present(
   frame: SentPreviewFrame,
   params: ProcessParams,
-  { pass, startedAt, inputTs }: { pass: PreviewPass; startedAt: number; inputTs: number },
+  { pass, startedAt, inputTs }: { pass: PreviewPass; startedAt: number; inputTs: number | null },
 ) {
   const now = performance.now();
   if (pass !== 'drag') {
@@ -122,7 +123,7 @@ function present(
   state.lastRenderMs = Math.round(now - startedAt);
   state.lastPresentedPreviewPass = pass;
   state.previewStale = false;
-  state.pendingInputToPaintAt = pass === 'drag' && inputTs > 0 ? inputTs : null;
+  state.pendingInputToPaintAt = pass === 'drag' ? inputTs : null;
   counters.presentedParams = params;
   // The canvas paints within this line.
   const image = imageOf(frame);

@@ -1,0 +1,39 @@
+import { ref } from 'vue';
+import { useLibraryStore } from '../stores/library';
+
+export const carriesFiles = (event: DragEvent) => event.dataTransfer?.types.includes('Files') ?? false;
+
+/** Whether the drag leaves the element that listens, and not only one inside it. */
+export const isLeaving = (event: DragEvent) =>
+  !(event.currentTarget as Element).contains(event.relatedTarget as Node | null);
+
+/** In the order of the drop, without files that have no path. */
+export function droppedPaths(event: DragEvent): string[] {
+  const files = [...(event.dataTransfer?.files ?? [])];
+  return files.map((file) => api.library.getPathForFile(file)).filter(Boolean);
+}
+
+/** Photos and folders dropped on a page of the open project join it. The listeners go to the page. */
+export function usePhotoDrop() {
+  const library = useLibraryStore();
+  const isDraggingOver = ref(false);
+
+  return {
+    isDraggingOver,
+    dropListeners: {
+      dragover(event: DragEvent) {
+        event.preventDefault();
+        if (carriesFiles(event)) isDraggingOver.value = true;
+      },
+      dragleave(event: DragEvent) {
+        if (isLeaving(event)) isDraggingOver.value = false;
+      },
+      drop(event: DragEvent) {
+        event.preventDefault();
+        isDraggingOver.value = false;
+        const paths = droppedPaths(event);
+        if (paths.length > 0) void library.addPathsFromDrop(paths);
+      },
+    },
+  };
+}
