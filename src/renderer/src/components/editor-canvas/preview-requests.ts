@@ -17,7 +17,6 @@ import type { ShownFrame } from './shown-frame';
 const ALWAYS_AFFORDED_EDGE = 1920;
 
 interface RequestView {
-  stage: Readonly<Ref<HTMLElement | null>>;
   stageSize: Readonly<Ref<Size>>;
   nativeSize: Readonly<Ref<Size>>;
   shown: Readonly<Ref<ShownFrame | null>>;
@@ -38,8 +37,9 @@ export function usePreviewRequests(view: RequestView) {
   const physicalEdge = (width: number, height: number) => Math.max(width, height) * (devicePixelRatio || 1);
 
   function currentPreviewPlan() {
-    const stage = view.stage.value;
-    const edge = physicalEdge(stage?.clientWidth || innerWidth, stage?.clientHeight || innerHeight);
+    // Asked for with each frame of a drag: the element itself would have to lay out the page for its answer.
+    const { width, height } = view.stageSize.value;
+    const edge = physicalEdge(width || innerWidth, height || innerHeight);
     return preferences.previewEdges(edge, zoomDisplayFactor(editor.zoomPercent, editor.zoomMode));
   }
 

@@ -1,5 +1,5 @@
 import { useResizeObserver } from '@vueuse/core';
-import { computed, nextTick, onBeforeUnmount, ref, shallowRef, watch, type Ref } from 'vue';
+import { computed, nextTick, onBeforeUnmount, onMounted, ref, shallowRef, watch, type Ref } from 'vue';
 import type { Point, Size } from '#shared/displayed-frame';
 import {
   CANVAS_PAN_LONG_PRESS_MS,
@@ -209,6 +209,8 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
   });
 
   useResizeObserver([elements.stage, elements.leftPane, elements.rightPane], measure);
+  // The observer tells after the first photo has been asked for in the stage's size.
+  onMounted(measure);
 
   function measure() {
     const stage = elements.stage.value;
