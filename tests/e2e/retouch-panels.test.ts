@@ -81,6 +81,10 @@ test('each drag, typed value and curve point is one step back and forth', async 
   await drag(centre, { x: centre.x, y: centre.y - 40 }, 250);
   expect(Number(await point.getAttribute('aria-valuenow'))).toBeGreaterThan(55);
 
+  await point.dblclick();
+  expect(await point.getAttribute('aria-valuenow')).toBe('50');
+  await page.keyboard.press('Control+z');
+  await expect.poll(async () => Number(await point.getAttribute('aria-valuenow'))).toBeGreaterThan(55);
   await page.keyboard.press('Control+z');
   await expect.poll(() => point.getAttribute('aria-valuenow')).toBe('50');
   await page.keyboard.press('Control+z');

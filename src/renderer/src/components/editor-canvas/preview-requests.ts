@@ -1,3 +1,4 @@
+import { useDevicePixelRatio } from '@vueuse/core';
 import { onBeforeUnmount, onMounted, ref, watch, type Ref } from 'vue';
 import type { Size } from '#shared/displayed-frame';
 import { zoomDisplayFactor, type PreviewQualityMode } from '#shared/preview-quality';
@@ -32,6 +33,8 @@ export function usePreviewRequests(view: RequestView) {
   const preferences = usePreviewPreferencesStore();
 
   const switching = () => editor.photoSwitchPhase === 'switching';
+  // Tells when the window has been moved to a sharper screen.
+  const { pixelRatio } = useDevicePixelRatio();
   const physicalEdge = (width: number, height: number) => Math.max(width, height) * (devicePixelRatio || 1);
 
   function currentPreviewPlan() {
@@ -105,6 +108,7 @@ export function usePreviewRequests(view: RequestView) {
       () => preferences.qualityMode,
       () => preferences.recommendedCap,
       view.stageSize,
+      pixelRatio,
     ],
     scheduleResolutionUpgrade,
   );
@@ -164,6 +168,7 @@ export function usePreviewRequests(view: RequestView) {
       view.cropToolOpen,
       view.compareEnabled,
       view.stageSize,
+      pixelRatio,
       // The portrait data that a grade may need.
       () => editor.faceGeoms?.length,
       () => editor.skinAlphaStatus === 'ready',
