@@ -83,8 +83,12 @@ test(title('g5-2'), async () => {
   decode.mockClear();
   for (let turn = 0; turn < 20; turn++) {
     const index = turn % 2;
+    const before = trace.length;
     void editor.openPhoto(photos[index]!);
-    await vi.waitFor(() => expect(trace.at(-1)?.event).toBe('stable-window'), { timeout: 5000, interval: 1 });
+    await vi.waitFor(() => expect(trace.slice(before).map(({ event }) => event)).toContain('stable-window'), {
+      timeout: 5000,
+      interval: 1,
+    });
     expect(shownRed()).toBeCloseTo(redOf(index), -1);
   }
   await settled();
