@@ -8,10 +8,14 @@ export const COLOR_LABELS: { id: Exclude<PhotoColorLabel, 'none'>; name: string;
   { id: 'purple', name: '紫色', color: '#9b59b6' },
 ];
 
+const labelOf = (marks: PhotoMarks) => COLOR_LABELS.find(({ id }) => id === marks.colorLabel);
+
+export const labelColor = (marks: PhotoMarks) => labelOf(marks)?.color;
+
 const FLAG_NAMES = { pick: '精选', reject: '排除', none: '' };
 
 /** Such as "3 星，精选，红色"; empty without marks. */
-export function describeMarks({ rating, flag, colorLabel }: PhotoMarks): string {
-  const color = COLOR_LABELS.find(({ id }) => id === colorLabel)?.name;
-  return [rating > 0 && `${rating} 星`, FLAG_NAMES[flag], color].filter(Boolean).join('，');
+export function describeMarks(marks: PhotoMarks): string {
+  const { rating, flag } = marks;
+  return [rating > 0 && `${rating} 星`, FLAG_NAMES[flag], labelOf(marks)?.name].filter(Boolean).join('，');
 }
