@@ -1,12 +1,19 @@
 import { join } from 'node:path';
+import { freeMemory } from '#pellux-native';
 import type { RequestHandlers } from '#shared/bridge/channels';
-import { packFrame } from '#shared/packed-frame';
+import { packFrame, packedLength } from '#shared/packed-frame';
 import type { ShellFolders } from '#shell/port';
 import { reportAiFailure } from '../ai/report-failure';
 import { editPresetHandlers } from './edit-presets';
 import { photoEditFolder } from './photo-edit-cache';
 import { photoEditHandlers } from './photo-edit-handlers';
 import * as session from './preview-session';
+
+/**
+ * Sixty new frames a second would have the garbage collector stop the event loop several times a second. The page
+ * has read the last frame when it asks for the next, or doesn't want it any more.
+ */
+let dragFrame = new Uint8Array();
 
 export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
   return {
@@ -21,7 +28,12 @@ export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
     async 'editor:renderPreview'(params, request) {
       const { pixels, ...frame } = await session.renderPreview(params, request);
       if (frame.previewPass !== 'drag') return { ...frame, pixels };
-      return { ...frame, packed: packFrame(pixels, frame.width, frame.height) };
+      const { width, height } = frame;
+      const length = packedLength(width, height);
+      if (dragFrame.length !== length) dragFrame = new Uint8Array(length);
+      packFrame(pixels, width, height, dragFrame);
+      freeMemory(pixels.buffer);
+      return { ...frame, packed: dragFrame };
     },
     'editor:renderOriginalPreview': session.renderOriginalPreview,
     'editor:releaseHighResPreviewCaches': session.releaseHighResPreviewCaches,
