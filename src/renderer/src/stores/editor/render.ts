@@ -8,6 +8,7 @@ import { previewSettleKind } from '#shared/preview-settle-kind';
 import { hasAnyFaceReshapeWork, type ProcessParams } from '#shared/process-params';
 import { buildReshapeEngineBinding } from '#shared/reshape-engine';
 import { failureText } from '../../lib/failure-text';
+import { freeMemory } from '../../lib/free-memory';
 import { usePreviewPreferencesStore } from '../preview-preferences';
 import { useWorkspaceStore } from '../workspace';
 import { counters } from './counters';
@@ -156,7 +157,9 @@ function imageOf(frame: SentPreviewFrame): ImageData {
   if ('pixels' in frame) return new ImageData(frame.pixels, width, height);
   const length = 4 * width * height;
   if (dragPixels.length !== length) dragPixels = new Uint8ClampedArray(length);
-  return new ImageData(unpackFrame(frame.packed, width, height, dragPixels), width, height);
+  const pixels = unpackFrame(frame.packed, width, height, dragPixels);
+  freeMemory(frame.packed.buffer);
+  return new ImageData(pixels, width, height);
 }
 
 const settleKind = (params: ProcessParams) =>
