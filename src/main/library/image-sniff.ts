@@ -2,7 +2,7 @@ import { extensionOf } from '#shared/photo-files';
 
 const signatures = {
   jpg: /^\xff\xd8\xff/,
-  png: /^\x89PNG\r\n\x1a\n/,
+  png: /^\x89PNG\r\n\cZ\n/,
   // Also how most RAW files begin.
   tif: /^(II[*+]\0|MM\0[*+])/,
   webp: /^RIFF.{4}WEBP/s,
