@@ -140,8 +140,11 @@ test('a new start finds the project, which takes more photos, goes to the trash 
   await page.getByRole('button', { name: '返回主页面' }).click();
   await page.getByRole('button', { name: '婚礼' }).click({ button: 'right' });
   await page.getByRole('menuitem', { name: '重命名' }).click();
-  await page.getByRole('textbox', { name: '项目名称' }).fill('王家婚礼');
+  const name = page.getByRole('textbox', { name: '项目名称' });
+  await expect.poll(() => name.evaluate((field) => field === document.activeElement)).toBe(true);
+  await page.keyboard.type('王家婚礼');
   await press('Enter');
+  await page.getByRole('button', { name: '王家婚礼' }).waitFor();
   await app.quit();
 
   app = await launchApp({ dataDir: app.dataDir });
