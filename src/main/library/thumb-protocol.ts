@@ -2,7 +2,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { isLegacyPathDerivedPhotoId, isOpaquePhotoId } from '#shared/photo-id';
 import type { SchemeHandler } from '#shell/port';
 import type { PhotoThumbRegistry } from './photo-thumb-registry';
-import { getThumbnailPath, ThumbQueueOverflowError } from './thumbnails';
+import { getThumbnailPath, ThumbNotStoredError, ThumbQueueOverflowError } from './thumbnails';
 
 export type ThumbResolution =
   | { ok: true; assetId: string; sourcePath: string; kind: 'photo-source' }
@@ -62,6 +62,7 @@ export function serveThumbnails(registry: PhotoThumbRegistry, cacheFolder: strin
       );
       return { status: 200, body: await readFile(path) };
     } catch (error) {
+      if (error instanceof ThumbNotStoredError) return { status: 200, body: error.picture };
       return { status: error instanceof ThumbQueueOverflowError ? 503 : 404 };
     }
   };

@@ -202,6 +202,36 @@ describe('an open project', () => {
   });
 });
 
+test('the photos of a project keep their ids through a full disk', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  page.addFiles(...Array.from({ length: 400 }, (_, i) => `/big/${i}.jpg`));
+  page.library.writePhotoIndex.mockRejectedValue(new Error('ENOSPC'));
+  const workspace = useWorkspaceStore();
+  await workspace.createProjectFromPath('/big');
+  const id = workspace.activeProjectId!;
+  const ids = useLibraryStore().photos.map((photo) => photo.id);
+  await workspace.createProjectFromPath('/shoot');
+  await workspace.openProject(id);
+  expect(useLibraryStore().photos.map((photo) => photo.id)).toEqual(ids);
+
+  page.library.writePhotoIndex.mockImplementation(async (project, photos) => {
+    page.indexes.set(project, photos);
+  });
+  await vi.advanceTimersByTimeAsync(6000);
+  vi.useRealTimers();
+  expect(page.indexes.get(id)?.map((photo) => photo.id)).toEqual(ids);
+});
+
+test('photos found by a refresh take their place by name', async () => {
+  const workspace = useWorkspaceStore();
+  await workspace.createProjectFromPath('/shoot');
+  await workspace.backToHome();
+  page.addFiles('/shoot/a1.jpg');
+  await workspace.refreshProjects();
+  await workspace.addPhotosToProject(projectIdForPath('/shoot'), ['/other/x.jpg', '/shoot/a0.jpg']);
+  expect(namesOf(workspace.projects[0].photos!)).toEqual(['a.jpg', 'a1.jpg', 'b.RW2', 'c.jpg', 'x.jpg']);
+});
+
 test('adding to a project needs one that is there and not in the trash', async () => {
   const workspace = useWorkspaceStore();
   await workspace.createProjectFromPath('/shoot');

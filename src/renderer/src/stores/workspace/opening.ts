@@ -2,7 +2,14 @@ import type { LibraryPhoto, ProjectRecord } from '#shared/library-types';
 import { isPhotoFile } from '#shared/photo-files';
 import { pathBasename } from '../../lib/project-naming';
 import { useLibraryStore } from '../library';
-import { asFound, asMissing, firstPresent, isInFolder, mergePhotosByPath } from '../library/merge';
+import {
+  asFound,
+  asMissing,
+  firstPresent,
+  inListOrder,
+  isInFolder,
+  mergePhotosByPath,
+} from '../library/merge';
 import type { lifecycleActions } from './lifecycle';
 import {
   describeList,
@@ -48,9 +55,9 @@ export function openingActions(
   }
 
   async function openProject(id: string): Promise<void> {
-    if (activeProjectId.value && activeProjectId.value !== id) await backToHome();
     const project = find(id);
     if (!project || project.deletedAt) return;
+    if (activeProjectId.value && activeProjectId.value !== id) await backToHome();
     const isWanted = beginEntering();
     const photos = await storedPhotos(project);
     if (!isWanted() || !(await enterProject(id, photos, isWanted))) return;
@@ -89,8 +96,9 @@ export function openingActions(
   async function refreshProjectIndex(project: ProjectRecord): Promise<void> {
     const mode = projectSourceMode(project);
     const known = await storedPhotos(project);
-    const photos =
+    const found =
       mode === 'selection' ? await checkSelection(project, known) : await rescanFolder(project, known);
+    const photos = inListOrder(found, known);
     describeList(project, photos, useLibraryStore().exportedIds);
     project.sourceMode = mode;
     if (mode === 'folder' && !project.sources?.length) project.sources = [project.path];

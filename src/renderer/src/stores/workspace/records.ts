@@ -1,7 +1,7 @@
 import { markRaw, toRaw } from 'vue';
 import type { LibraryPhoto, ProjectRecord, ProjectSourceMode } from '#shared/library-types';
 import { toBase64Url } from '#shared/photo-id';
-import { loadStored, setAside, store } from '../../lib/stored-value';
+import { loadStored, setAside, store, tellStorageFailure } from '../../lib/stored-value';
 import { snapshotPhotos } from '../library/merge';
 
 export const PROJECTS_STORAGE_KEY = 'pellux-studio.projects.v1';
@@ -95,6 +95,8 @@ export function describeList(
 /** The project's whole list: of a large project the record holds only the beginning. */
 export async function storedPhotos({ id, photos = [], photoCount }: ProjectRecord): Promise<LibraryPhoto[]> {
   if (photos.length >= photoCount) return photos;
+  const newest = unwritten.get(id);
+  if (newest) return [...newest.photos];
   try {
     const index = await api.library.readPhotoIndex(id);
     if (index && index.length > photos.length) {
@@ -116,6 +118,11 @@ interface PhotoIndex {
 /** The one read or written last. A list may be megabytes long: it is not written when nothing has changed. */
 let lastIndex: PhotoIndex | undefined;
 let writing: Promise<void> = Promise.resolve();
+
+/** By project, the list that the disk had no room for: marks and edits hang on the ids in it. */
+const unwritten = new Map<string, PhotoIndex>();
+const RETRY_MS = 5000;
+let retry: ReturnType<typeof setTimeout> | undefined;
 
 /** Settles when the main process holds this list or a newer one. Never rejects: the list in memory serves. */
 export function persistProjectPhotoIndex(projectId: string, photos: readonly LibraryPhoto[]): Promise<void> {
@@ -139,14 +146,29 @@ export const isIndexed = (projectId: string, photos: readonly LibraryPhoto[]) =>
 async function write(index: PhotoIndex) {
   try {
     await api.library.writePhotoIndex(index.projectId, snapshotPhotos(index.photos));
+    unwritten.delete(index.projectId);
   } catch (error) {
-    if (lastIndex === index) lastIndex = undefined;
     console.error('[workspace] writePhotoIndex failed:', index.projectId, error);
+    tellStorageFailure();
+    unwritten.set(index.projectId, index);
+    retry ??= setTimeout(writeAgain, RETRY_MS);
+  }
+}
+
+function writeAgain() {
+  clearTimeout(retry);
+  retry = undefined;
+  for (const [id, index] of unwritten) {
+    // Unless a newer list has been written by then.
+    writing = writing.then(() => (unwritten.get(id) === index ? write(index) : undefined));
   }
 }
 
 /** Before the window closes. */
-export const photoIndexWritten = () => writing;
+export function photoIndexWritten(): Promise<void> {
+  writeAgain();
+  return writing;
+}
 
 function haveSameFields(a: readonly LibraryPhoto[], b: readonly LibraryPhoto[]): boolean {
   const isSame = (one: LibraryPhoto, other: LibraryPhoto) =>
