@@ -8,7 +8,7 @@ export const libraryTasks = {
   warmUp: async () => {},
   scanFolder: async (folder: string) => (await import('./scanner')).scanFolder(folder),
   resolvePaths: async (paths: string[]) => (await import('./scanner')).resolvePaths(paths),
-  /** A network drive that is gone may answer after minutes; the threads that wait for it must not be the main process's. */
+  /** A network drive may take minutes to answer: no thread of the main process waits for it. */
   modifiedAt: async (path: string) => (await stat(path)).mtimeMs,
   renderThumbnail: async (path: string, longEdge: number, quality: number) =>
     (await import('./render-thumbnail')).renderThumbnail(path, longEdge, quality),
