@@ -57,7 +57,7 @@ export const useEditorStore = defineStore('editor', () => {
     beginCrop: crop.beginCrop,
     finishCrop: crop.finishCrop,
     ...watermark,
-    ...singleExport,
+    ...afterOpening(singleExport),
     ...batchPreflight,
     ...localLayers,
     ...maskTools,
