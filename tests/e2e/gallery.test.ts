@@ -99,6 +99,25 @@ test('ranges count what is shown; the check box ticks alone', async () => {
   expect(await cell(5).getAttribute('aria-current')).toBe('true');
 });
 
+test('the single view shows the photo itself, and the keys lead through the photos and back', async () => {
+  await openGallery();
+  await cell(3).click();
+  await page.getByRole('radio', { name: '单视图' }).click();
+  const pictureWidth = (name: string) =>
+    page
+      .getByRole('group', { name, exact: true })
+      .locator('canvas')
+      .evaluate((canvas) => (canvas as HTMLCanvasElement).width);
+  expect(await pictureWidth('IMG_3.jpg'), 'not the thumbnail, which has 480').toBe(900);
+  await press('ArrowRight', '2');
+  expect(await pictureWidth('IMG_4.jpg')).toBe(900);
+  await page.getByText('2 星', { exact: true }).waitFor();
+  await press('Escape');
+  expect(await cell(4).getAttribute('aria-current')).toBe('true');
+  await press('Enter');
+  await page.getByRole('tab', { name: '精修', selected: true }).waitFor();
+});
+
 test('a photo that vanishes or can not be read says so, and asks for its thumbnail no more', async () => {
   const requests: string[] = [];
   page.on('request', (request) => requests.push(request.url()));
@@ -121,8 +140,11 @@ test('a new start finds the project, which takes more photos, goes to the trash 
   await page.getByRole('button', { name: '返回主页面' }).click();
   await page.getByRole('button', { name: '婚礼' }).click({ button: 'right' });
   await page.getByRole('menuitem', { name: '重命名' }).click();
-  await page.getByRole('textbox', { name: '项目名称' }).fill('王家婚礼');
+  const name = page.getByRole('textbox', { name: '项目名称' });
+  await expect.poll(() => name.evaluate((field) => field === document.activeElement)).toBe(true);
+  await page.keyboard.type('王家婚礼');
   await press('Enter');
+  await page.getByRole('button', { name: '王家婚礼' }).waitFor();
   await app.quit();
 
   app = await launchApp({ dataDir: app.dataDir });

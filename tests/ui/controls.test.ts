@@ -172,6 +172,15 @@ test('a context menu opens at the pointer and runs what is chosen by keyboard', 
   await page.keyboard.press('ArrowRight');
   await page.getByRole('menuitemcheckbox', { name: '仪式' }).click();
   expect(await events(1)).toEqual(['menu 仪式']);
+
+  const beside = (await page.getByRole('button', { name: '对话框' }).boundingBox())!;
+  await page.getByText('右键打开菜单').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '移动到分类' }).waitFor();
+  await page.mouse.click(beside.x + 5, beside.y + 5);
+  await page.getByRole('dialog').waitFor();
+  expect(await page.getByRole('menu').count()).toBe(0);
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
 });
 
 test('a disabled button still tells what it is for', async () => {

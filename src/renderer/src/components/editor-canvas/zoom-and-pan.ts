@@ -300,8 +300,18 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
     if (Math.abs(other.scrollTop - source.scrollTop) > 0.5) other.scrollTop = source.scrollTop;
   }
 
+  /** The part of the picture's width that the stage shows, in percent. */
+  function shownSpan() {
+    const stage = elements.stage.value?.getBoundingClientRect();
+    const frame = elements.graded.value?.getBoundingClientRect();
+    if (!stage || !frame?.width) return { left: 0, right: 100 };
+    const at = (x: number) => 100 * clampUnit((x - frame.left) / frame.width);
+    return { left: at(stage.left), right: at(stage.right) };
+  }
+
   return {
     zoomed,
+    shownSpan,
     stageSize,
     stackSize,
     sideBySideSize,
