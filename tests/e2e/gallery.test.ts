@@ -103,16 +103,25 @@ test('the single view shows the photo itself, and the keys lead through the phot
   await openGallery();
   await cell(3).click();
   await page.getByRole('radio', { name: '单视图' }).click();
-  const pictureWidth = (name: string) =>
-    page
-      .getByRole('group', { name, exact: true })
+  const single = (number: number) => page.getByRole('group', { name: `IMG_${number}.jpg`, exact: true });
+  const pictureWidth = (number: number) =>
+    single(number)
       .locator('canvas')
       .evaluate((canvas) => (canvas as HTMLCanvasElement).width);
-  expect(await pictureWidth('IMG_3.jpg'), 'not the thumbnail, which has 480').toBe(900);
+  expect(await pictureWidth(3), 'not the thumbnail, which has 480').toBe(900);
   await press('ArrowRight', '2');
-  expect(await pictureWidth('IMG_4.jpg')).toBe(900);
-  await page.getByText('2 星', { exact: true }).waitFor();
-  await press('Escape');
+  expect(await pictureWidth(4)).toBe(900);
+
+  await choose('星级', '≥ 2 星');
+  await single(4).focus();
+  await press('1');
+  await single(4).getByText('1 星').waitFor();
+  await press('x', 'ArrowLeft');
+  await single(2).waitFor();
+  await page.getByRole('button', { name: '已筛选' }).click();
+  await single(2).focus();
+  await press('ArrowRight', 'ArrowRight', 'Escape');
+  expect(await cell(4).getAttribute('aria-description'), 'marked while the filter hid it').toBe('1 星，排除');
   expect(await cell(4).getAttribute('aria-current')).toBe('true');
   await press('Enter');
   await page.getByRole('tab', { name: '精修', selected: true }).waitFor();

@@ -222,6 +222,31 @@ test('the photos of a project keep their ids through a full disk', async () => {
   expect(page.indexes.get(id)?.map((photo) => photo.id)).toEqual(ids);
 });
 
+test('a project opened while its folder is looked through keeps what happens to it', async () => {
+  const workspace = useWorkspaceStore();
+  await workspace.createProjectFromPath('/shoot');
+  await workspace.backToHome();
+  await settled();
+  const id = projectIdForPath('/shoot');
+  const answerLate = <Args extends unknown[], Answer>(answer: (...args: Args) => Promise<Answer>) =>
+    async function (...args: Args) {
+      const found = await answer(...args);
+      await settled();
+      return found;
+    };
+  const { scanFolder, resolvePaths } = page.library;
+  scanFolder.mockImplementationOnce(answerLate(scanFolder.getMockImplementation()!));
+  resolvePaths.mockImplementationOnce(answerLate(resolvePaths.getMockImplementation()!));
+  const refresh = workspace.refreshProjects();
+  const drop = workspace.addPhotosToProject(id, ['/other/x.jpg']);
+  await workspace.openProject(id);
+  useLibraryStore().removePhotoFromProject(useLibraryStore().photos[0].id);
+  await Promise.all([refresh, drop]);
+  await settled();
+  expect(shown()).toEqual(['b.RW2', 'c.jpg', 'x.jpg']);
+  expect(namesOf(page.indexes.get(id)!)).toEqual(shown());
+});
+
 test('photos found by a refresh take their place by name', async () => {
   const workspace = useWorkspaceStore();
   await workspace.createProjectFromPath('/shoot');
