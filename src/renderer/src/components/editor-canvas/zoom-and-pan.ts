@@ -19,6 +19,7 @@ import {
   scrollForViewportImageCenter,
   type ScrollPosition,
 } from '../../lib/compare-viewport';
+import { keepFocusButEndTyping } from '../../lib/editable-target';
 import { useEditorStore } from '../../stores/editor';
 import { sameSize } from './shown-frame';
 
@@ -238,11 +239,12 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
   const isPanning = ref(false);
 
   function armCanvasPanHold(event: PointerEvent) {
-    if (event.button !== 0 || !editor.photo || !zoomed.value) return;
+    if (event.button !== 0 || !editor.photo) return;
+    keepFocusButEndTyping(event);
+    if (!zoomed.value) return;
     endPan();
     panPointer = { x: event.clientX, y: event.clientY };
     panHold = reduceCanvasPanHold(panHold, { type: 'down', ...panPointer });
-    event.preventDefault();
     try {
       elements.stage.value?.setPointerCapture(event.pointerId);
       panCaptureId = event.pointerId;
