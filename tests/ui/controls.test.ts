@@ -89,6 +89,8 @@ test('the wheel turns a slider only on purpose', async () => {
   await page.mouse.wheel(0, -100);
   await page.keyboard.up('Control');
   await expect.poll(() => valueOf('对比度')).toBeCloseTo(before + 0.01);
+  const commit = `commit 对比度 ${await valueOf('对比度')}`;
+  await expect.poll(() => events(3)).toEqual(['dragstart', commit, 'dragend']);
 });
 
 test('a dialog closes by a press outside, not by one that began inside', async () => {

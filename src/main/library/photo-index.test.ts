@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { LibraryPhoto } from '#shared/library-types';
 import { photoIdForPath } from '#shared/photo-id';
+import { fingerprintOfList } from '#shared/photo-list-change';
 import type { DesktopShell } from '#shell/port';
 import { libraryHandlers } from './handlers';
 import { photoIndexPath, readPhotoIndexRaw, writePhotoIndex } from './photo-index-cache';
@@ -58,6 +59,12 @@ describe('the index of a project', () => {
     const list = [photo(1), photo(2, '/etc/passwd'), photo(3, 'relative.jpg'), null as never];
     await handlers['library:writePhotoIndex']('p', list);
     expect(await readPhotoIndexRaw(join(folder, 'photo-index'), 'p')).toEqual([photo(1)]);
+
+    const change = (before: LibraryPhoto[]) =>
+      handlers['library:changePhotoIndex']('p', fingerprintOfList(before), [photo(5), [0, 1]]);
+    expect(await change([photo(2)])).toBe(false);
+    expect(await change([photo(1)])).toBe(true);
+    expect(await readPhotoIndexRaw(join(folder, 'photo-index'), 'p')).toEqual([photo(5), photo(1)]);
 
     await rm(join(folder, 'photo-index'), { recursive: true });
     await writeFile(join(folder, 'photo-index'), 'in the way');

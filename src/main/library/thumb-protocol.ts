@@ -1,6 +1,7 @@
-import { readFile, stat } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { isLegacyPathDerivedPhotoId, isOpaquePhotoId } from '#shared/photo-id';
 import type { SchemeHandler } from '#shell/port';
+import { runScan } from './library-processes';
 import type { PhotoThumbRegistry } from './photo-thumb-registry';
 import { getThumbnailPath, ThumbNotStoredError, ThumbQueueOverflowError } from './thumbnails';
 
@@ -51,7 +52,7 @@ export function serveThumbnails(registry: PhotoThumbRegistry, cacheFolder: strin
     const priority = Number(url.searchParams.get('pri')) || 0;
     const edge = url.searchParams.get('edge') === '640' ? 640 : 480;
     try {
-      const { mtimeMs } = await stat(found.sourcePath);
+      const mtimeMs = await runScan('modifiedAt', found.sourcePath);
       const path = await getThumbnailPath(
         cacheFolder,
         found.assetId,

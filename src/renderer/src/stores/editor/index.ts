@@ -53,11 +53,10 @@ export const useEditorStore = defineStore('editor', () => {
     ...rawDecode,
     ...editTransfer,
     ...afterOpening({ ...editPresets, ...crop }),
-    // The crop tool opens and closes at once.
+    // The crop tool opens at once.
     beginCrop: crop.beginCrop,
-    finishCrop: crop.finishCrop,
     ...watermark,
-    ...singleExport,
+    ...afterOpening(singleExport),
     ...batchPreflight,
     ...localLayers,
     ...maskTools,

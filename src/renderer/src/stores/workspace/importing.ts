@@ -266,6 +266,8 @@ export function importActions(
       const found = await api.library.resolvePaths(paths);
       if (found.length === 0) return 0;
       const known = await storedPhotos(project);
+      // Opened meanwhile: what counts is the list on show now.
+      if (activeProjectId.value === id) return addPhotosToProject(id, paths);
       const photos = inListOrder(mergePhotosByPath(known, found), known);
       added = photos.length - known.length;
       const { editedCount } = project;

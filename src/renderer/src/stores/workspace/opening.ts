@@ -94,10 +94,13 @@ export function openingActions(
 
   /** Never touches the library's list: the editor is bound to it. The caller writes the projects. */
   async function refreshProjectIndex(project: ProjectRecord): Promise<void> {
+    const { updatedAt } = project;
     const mode = projectSourceMode(project);
     const known = await storedPhotos(project);
     const found =
       mode === 'selection' ? await checkSelection(project, known) : await rescanFolder(project, known);
+    // Opened or added to meanwhile: its list is newer than this one.
+    if (activeProjectId.value === project.id || project.updatedAt !== updatedAt) return;
     const photos = inListOrder(found, known);
     describeList(project, photos, useLibraryStore().exportedIds);
     project.sourceMode = mode;
