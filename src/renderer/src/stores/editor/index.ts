@@ -56,7 +56,7 @@ export const useEditorStore = defineStore('editor', () => {
     // The crop tool opens at once.
     beginCrop: crop.beginCrop,
     ...watermark,
-    ...singleExport,
+    ...afterOpening(singleExport),
     ...batchPreflight,
     ...localLayers,
     ...maskTools,
