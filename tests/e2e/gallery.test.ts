@@ -91,8 +91,10 @@ test('ranges count what is shown; the check box ticks alone', async () => {
   expect(await cell(12).getAttribute('aria-current')).toBeNull();
   await cell(12).getByText('★').nth(1).click();
   expect(await cell(12).getAttribute('aria-description')).toBe('2 星');
+  const place = await cell(12).boundingBox();
   await page.getByRole('button', { name: '取消选择' }).click();
   expect(await ticked()).toBe(0);
+  expect(await cell(12).boundingBox(), 'the photos stay under the pointer').toEqual(place);
 
   await cell(5).dblclick();
   await page.getByRole('tab', { name: '精修', selected: true }).waitFor();

@@ -202,6 +202,36 @@ describe('an open project', () => {
   });
 });
 
+test('of a long list only what has changed is sent, and a quick return finds it', async () => {
+  page.addFiles(...Array.from({ length: 1200 }, (_, i) => `/big/${i}.jpg`));
+  const workspace = useWorkspaceStore();
+  await workspace.createProjectFromPath('/big');
+  const id = workspace.activeProjectId!;
+  await settled();
+  page.library.writePhotoIndex.mockClear();
+  const library = useLibraryStore();
+  const stored = () => namesOf(page.indexes.get(id)!);
+
+  library.reorderPhoto(library.photos[1100].id, 2);
+  library.removePhotoFromProject(library.photos[0].id);
+  await workspace.backToHome();
+  await workspace.openProject(id);
+  expect(shown().slice(0, 3)).toEqual(['1.jpg', '1100.jpg', '2.jpg']);
+  await library.addPathsFromDrop(['/other/x.jpg']);
+  page.disk.delete('/big/5.jpg');
+  await library.confirmMissing(library.photos[5].id);
+  await settled();
+  expect(stored()).toEqual(shown());
+  expect(stored()).toEqual(expect.arrayContaining(['5.jpg?', 'x.jpg']));
+  expect(page.library.writePhotoIndex).not.toHaveBeenCalled();
+
+  // As after a restart of the main process.
+  page.indexes.set(id, []);
+  library.removePhotoFromProject(library.photos[0].id);
+  await settled();
+  expect(stored()).toEqual(shown());
+});
+
 test('the photos of a project keep their ids through a full disk', async () => {
   vi.useFakeTimers({ shouldAdvanceTime: true });
   page.addFiles(...Array.from({ length: 400 }, (_, i) => `/big/${i}.jpg`));

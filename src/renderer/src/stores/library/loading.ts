@@ -48,7 +48,10 @@ export function loadingActions(state: LibraryState) {
   function applyPhotoIdRemapsToLocalState(remaps: readonly PhotoIdRemap[]) {
     if (remaps.length === 0) return;
     state.marks.value = remapIdKeyedRecord(state.marks.value, remaps);
-    persistMarks(state);
+    persistMarks(
+      state,
+      remaps.flatMap(({ from, to }) => [from, to]),
+    );
     const exported = remapIdKeyedSet(state.exportedIds.value, remaps);
     if (exported.join() !== state.exportedIds.value.join()) {
       state.exportedIds.value = exported;
