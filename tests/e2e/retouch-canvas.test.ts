@@ -53,6 +53,7 @@ async function chooseView(view: string) {
   await page.getByRole('option', { name: view }).click();
 }
 
+const stageBox = async () => (await page.getByLabel('照片，方向键移动画面').boundingBox())!;
 const splitLine = () => page.getByRole('slider', { name: '对比分割线' });
 
 async function drag(from: { x: number; y: number }, to: { x: number; y: number }, hold = 0) {
@@ -164,11 +165,26 @@ test('the wheel holds the point under the pointer, and a held press moves the pi
   await page.keyboard.press('`');
   await splitLine().waitFor({ state: 'detached' });
   await page.keyboard.press('`');
-  const stage = (await page.getByLabel('照片，方向键移动画面').boundingBox())!;
+  const stage = await stageBox();
   const line = (await splitLine().boundingBox())!;
   expect(line.x, 'the line where one looks').toBeGreaterThan(stage.x);
   expect(line.x + line.width).toBeLessThan(stage.x + stage.width);
   await page.keyboard.press('`');
+  await splitLine().waitFor({ state: 'detached' });
+
+  const middle = async () => {
+    const [{ x, width }, picture] = [await stageBox(), await boxOf('效果图')];
+    return (x + width / 2 - picture.x) / picture.width;
+  };
+  const windowSize = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
+  // Just so near to the right edge that the middle can stay where it is.
+  await page
+    .getByLabel('照片，方向键移动画面')
+    .evaluate((pane) => (pane.scrollLeft = pane.scrollWidth - pane.clientWidth - 200));
+  const seen = await middle();
+  await page.setViewportSize({ ...windowSize, width: windowSize.width + 390 });
+  await expect.poll(async () => (await stageBox()).width).toBeGreaterThan(stage.width);
+  expect(await middle(), 'in a larger window').toBeCloseTo(seen, 2);
 });
 
 test('a dropped photo joins the strip, Ctrl+A ticks all, and a new start shows the crop again', async () => {

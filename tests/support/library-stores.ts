@@ -37,6 +37,7 @@ export function startFakePage() {
     projectRootFromDrop: vi.fn(async ([path]: string[]) =>
       disk.has(path) ? path.slice(0, path.lastIndexOf('/')) : inside(path).length > 0 ? path : null,
     ),
+    registerCovers: vi.fn(async () => {}),
     openPhotos: vi.fn(async (): Promise<LibraryPhoto[] | null> => null),
     readPhotoIndex: vi.fn(async (id: string) => indexes.get(id) ?? null),
     writePhotoIndex: vi.fn(async (id: string, photos: LibraryPhoto[]) => void indexes.set(id, photos)),

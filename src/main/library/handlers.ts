@@ -50,6 +50,7 @@ export function libraryHandlers(
     'library:scanFolder': (folder) => runScan('scanFolder', folder),
     'library:resolvePaths': (paths) => runScan('resolvePaths', paths),
     'library:projectRootFromDrop': projectRootFromDrop,
+    'library:registerCovers': async (photos) => registry.replaceCovers(photos.filter(isPhotoRecord)),
 
     async 'library:readPhotoIndex'(projectId) {
       const text = await readPhotoIndexText(indexFolder, projectId);

@@ -108,6 +108,8 @@ describe('a thumbnail address', () => {
   test('is found by path under the id registered last, and then under the other', () => {
     expect(registry.findAssetIdByPath('/shoot/1.jpg')).toBe(upperCase);
     registry.replaceProject('two', []);
+    registry.replaceCovers([{ ...photo(1), id: upperCase }]);
+    expect(ask(upperCase)).toMatchObject({ ok: true });
     expect(registry.findAssetIdByPath('/shoot/1.jpg')).toBe(photo(1).id);
     expect(registry.findAssetIdByPath('/shoot/77.jpg')).toBeUndefined();
   });

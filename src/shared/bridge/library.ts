@@ -9,6 +9,8 @@ export const library = {
   openPhotos: request<LibraryPhoto[] | null>()(() => []),
   resolvePaths: request<LibraryPhoto[]>()((paths: string[]) => [paths]),
   projectRootFromDrop: request<string | null>()((paths: string[]) => [paths]),
+  /** Of projects that are not opened, thumbnails are served for these photos alone. */
+  registerCovers: request<void>()((photos: LibraryPhoto[]) => [photos]),
   /** Null for a project without an index. */
   readPhotoIndex: request<LibraryPhoto[] | null>()((projectId: string) => [projectId]),
   writePhotoIndex: request<void>()((projectId: string, photos: LibraryPhoto[]) => [projectId, photos]),

@@ -53,6 +53,7 @@ describe('writing', () => {
     main.writeFails = () => false;
     await pass(20_000);
     expect([files.get('a')?.params.exposure, files.get('b')?.params.exposure]).toEqual([0.3, 0.4]);
+    expect(editor.syncStatusMessage).toBeNull();
   });
 
   test('keeps the newest steps that fit, however much is painted', async () => {

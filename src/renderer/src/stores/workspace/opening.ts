@@ -165,18 +165,26 @@ export function openingActions(
       const coverless = projects.value.filter(({ coverPhotoIds }) => !coverPhotoIds?.length);
       if (coverless.length > 0) await refreshAll(coverless, 'refreshProjectCovers');
     },
-    /** After a start the main process serves no thumbnails until it has seen the projects' indexes. */
-    async hydrateHomeThumbRegistry({ inTrash = false } = {}) {
-      for (const { id, deletedAt, coverPhotoIds, photos = [] } of [...projects.value]) {
-        const hasCovers = Boolean(coverPhotoIds?.length) || photos.length > 0;
-        if (Boolean(deletedAt) !== inTrash || !hasCovers) continue;
-        try {
-          const index = await api.library.readPhotoIndex(id);
-          if (!index?.length && photos.length > 0) await api.library.writePhotoIndex(id, photos);
-        } catch (error) {
-          console.error('[workspace] hydrateHomeThumbRegistry failed:', id, error);
-        }
+    /**
+     * After a start the main process serves no thumbnails until it has seen the photos. To read the whole index
+     * of every project would hold the covers up for seconds.
+     */
+    async hydrateHomeThumbRegistry() {
+      const covers: LibraryPhoto[] = [];
+      const elsewhere: ProjectRecord[] = [];
+      for (const project of projects.value) {
+        const ids = new Set(project.coverPhotoIds);
+        const found = (project.photos ?? []).filter(({ id }) => ids.has(id));
+        covers.push(...found);
+        if (found.length < ids.size) elsewhere.push(project);
       }
+      try {
+        await api.library.registerCovers(covers);
+      } catch (error) {
+        console.error('[workspace] hydrateHomeThumbRegistry failed:', error);
+      }
+      // Where the first hundreds of photos are gone, the covers come after them.
+      for (const project of elsewhere) await storedPhotos(project);
     },
   };
 }
