@@ -95,6 +95,8 @@ test('each drag, typed value and curve point is one step back and forth', async 
   await expect.poll(shownGrey).toBe(GREYS.a);
   await page.keyboard.press('Control+y');
   await expect.poll(() => valueOf('曝光')).toBe(0.5);
+  // Too small to leave zero: what can be done again stays.
+  await slider('白色').press('ArrowRight');
 
   await page.getByRole('tab', { name: '历史记录' }).click();
   await page.getByRole('button', { name: '步骤 4' }).click();

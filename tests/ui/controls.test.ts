@@ -78,6 +78,14 @@ test('arrow keys leave zero although the owner holds small values there', async 
   expect(await valueOf('高光')).toBe(-0.06);
   await page.keyboard.press('End');
   expect(await valueOf('高光')).toBe(1);
+  await page.keyboard.down('ArrowLeft');
+  await page.keyboard.down('ArrowLeft');
+  await page.keyboard.up('ArrowLeft');
+  expect(await events(3), 'a key held down is one edit').toEqual([
+    'dragstart',
+    'commit 高光 0.98',
+    'dragend',
+  ]);
 });
 
 test('the wheel turns a slider only on purpose', async () => {

@@ -10,11 +10,19 @@ const TEXTS: Record<string, string> = {
   EIO: '磁盘读写出错',
 };
 
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+/** What the user reads about an error of the system; nothing for any other one. */
+export function systemFailureText(error: unknown): string | undefined {
+  // Other processes pass on the message alone.
+  const code = /^(E[A-Z]+): /.exec(messageOf(error))?.[1];
+  return code && TEXTS[code];
+}
+
 /** What the user reads about a photo that failed. */
 export function failureText(error: unknown): string {
-  const message = error instanceof Error ? error.message : String(error);
-  // Other processes pass on the message alone.
-  const code = /^(E[A-Z]+): /.exec(message)?.[1];
-  if (code && TEXTS[code]) return TEXTS[code];
+  const message = messageOf(error);
+  const systemText = systemFailureText(error);
+  if (systemText) return systemText;
   return /\p{Script=Han}/u.test(message) ? message : `导出失败：${message}`;
 }

@@ -53,6 +53,7 @@ describe('writing', () => {
     main.writeFails = () => false;
     await pass(20_000);
     expect([files.get('a')?.params.exposure, files.get('b')?.params.exposure]).toEqual([0.3, 0.4]);
+    expect(editor.syncStatusMessage).toBeNull();
   });
 
   test('keeps the newest steps that fit, however much is painted', async () => {
@@ -120,7 +121,7 @@ test('files of older versions are read', async () => {
   void editor.undo();
   await pass(500);
   expect(editor).toMatchObject({
-    params: { exposure: 0.2, toneCurves: { enabled: false } },
+    params: { exposure: 0.2, toneCurves: { enabled: false }, reshapeKernel: 'mlsRigid' },
     manualDelta: { exposure: 0.2 },
   });
 });

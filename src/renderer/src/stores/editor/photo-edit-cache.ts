@@ -11,12 +11,16 @@ const PERSIST_MAX_WAIT_MS = 1000;
 /** A disk that was full may have room again. */
 const PERSIST_RETRY_MS = 15_000;
 
+const SAVE_FAILED = '修图保存失败：';
+
 /** The edits of the photos seen last, newest last. The open one stays, and what is not in its file yet with all after it. */
 const photoEditCache = new Map<string, PhotoEditSnapshot>();
 const unsaved = new Map<string, { since: number; timer?: ReturnType<typeof setTimeout> }>();
 /** What the photo's edit file is going through: one thing after the other, the newest content last. */
 const fileWork = new Map<string, Promise<unknown>>();
 const unreadable = new Set<string>();
+/** The photos whose last write failed. */
+const refused = new Set<string>();
 
 export const cachedPhotoEdit = (photoId: string) => photoEditCache.get(photoId);
 
@@ -82,10 +86,12 @@ export function persistPhotoEditNow(photoId: string): Promise<boolean> {
     try {
       await api.editor.writePhotoEdit(photoId, snapshotToPersisted(edit));
       unreadable.delete(photoId);
+      if (refused.delete(photoId) && refused.size === 0) withdrawFailure();
       return true;
     } catch (failure) {
       console.warn('[editor] writePhotoEdit failed:', photoId, failure);
-      state.syncStatusMessage = `修图保存失败：${failureText(failure, '未知错误')}`;
+      state.syncStatusMessage = SAVE_FAILED + failureText(failure, '未知错误');
+      refused.add(photoId);
       if (photoEditCache.has(photoId) && !unsaved.has(photoId)) {
         const timer = setTimeout(() => persistWhenDue(photoId), PERSIST_RETRY_MS);
         unsaved.set(photoId, { since: performance.now(), timer });
@@ -94,6 +100,12 @@ export function persistPhotoEditNow(photoId: string): Promise<boolean> {
     }
   });
 }
+
+function withdrawFailure() {
+  if (state.syncStatusMessage?.startsWith(SAVE_FAILED)) state.syncStatusMessage = null;
+}
+
+export const hasRefusedEdits = () => refused.size > 0;
 
 /** The photos whose newest edit is not in its file yet. */
 export const unsavedPhotoIds = () => [...new Set([...unsaved.keys(), ...fileWork.keys()])];
@@ -118,6 +130,7 @@ export async function forgetPhotoEdit(photoId: string, removeFile: () => Promise
 function forget(photoId: string) {
   clearTimeout(unsaved.get(photoId)?.timer);
   unsaved.delete(photoId);
+  refused.delete(photoId);
   photoEditCache.delete(photoId);
 }
 
