@@ -129,6 +129,7 @@ function beginSwitch(photo: LibraryPhoto) {
   counters.renderSeq++;
   counters.renderEpoch++;
   resetGeometryProtocolState();
+  counters.pointerInteractionActive = false;
   clearPreviewScheduleTimers();
   forgetOriginalPreview();
   resetZoomToFit();
@@ -315,6 +316,7 @@ export async function prepareLeaveProject() {
   const current = sameNavigation();
   await persistCurrentPhotoEditsNow();
   if (!current()) return;
+  counters.pointerInteractionActive = false;
   clearPreviewScheduleTimers();
   forgetOriginalPreview();
   resetZoomToFit();
