@@ -19,7 +19,7 @@ import {
   scrollForViewportImageCenter,
   type ScrollPosition,
 } from '../../lib/compare-viewport';
-import { keepFocusButEndTyping } from '../../lib/editable-target';
+import { takeKeysBack } from '../../lib/editable-target';
 import { useEditorStore } from '../../stores/editor';
 import { sameSize } from './shown-frame';
 
@@ -199,6 +199,7 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
     laidOutSize = size;
     void nextTick(() => {
       if (!anchor || !holdUnderPointer(anchor)) showCenter(center);
+      if (panOrigin) takeHold();
     });
   });
 
@@ -247,7 +248,7 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
 
   function armCanvasPanHold(event: PointerEvent) {
     if (event.button !== 0 || !editor.photo) return;
-    keepFocusButEndTyping(event);
+    takeKeysBack(event);
     if (!zoomed.value) return;
     endPan();
     panPointer = { x: event.clientX, y: event.clientY };
@@ -263,10 +264,15 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
 
   function beginPan() {
     panHold = reduceCanvasPanHold(panHold, { type: 'hold-elapsed' });
+    if (panHold.phase !== 'panning' || !editor.photo) return;
+    takeHold();
+    isPanning.value = panOrigin !== null;
+  }
+
+  /** Of the picture where it is now: the wheel may turn while it is held. */
+  function takeHold() {
     const target = primaryScrollTarget();
-    if (panHold.phase !== 'panning' || !editor.photo || !target) return;
-    panOrigin = { ...panPointer, left: target.scrollLeft, top: target.scrollTop };
-    isPanning.value = true;
+    if (target) panOrigin = { ...panPointer, left: target.scrollLeft, top: target.scrollTop };
   }
 
   function movePan(event: PointerEvent) {
