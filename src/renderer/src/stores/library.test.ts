@@ -202,3 +202,34 @@ describe('a photo whose thumbnail failed', () => {
     expect(library.isUnreadable(library.photos[0])).toBe(false);
   });
 });
+
+test('a full reopen looks at each saved photo, and a late one leaves the list alone', async () => {
+  page.addFiles('/shoot/a.jpg', '/shoot/new.jpg', '/elsewhere/c.jpg');
+  const id = () => crypto.randomUUID();
+  const saved = [
+    photo('a', { id: id() }),
+    photo('gone', { id: id() }),
+    photo('c', { id: id(), path: '/elsewhere/c.jpg' }),
+  ];
+  await library.loadProjectPhotos('/shoot', saved);
+  const shown = library.photos.map(({ id, name, missing }) => [
+    name,
+    saved.some((s) => s.id === id),
+    missing,
+  ]);
+  expect(shown).toEqual([
+    ['a.jpg', true, undefined],
+    ['c.jpg', true, undefined],
+    ['gone.jpg', true, true],
+    ['new.jpg', false, undefined],
+  ]);
+
+  const late = library.scanFolder('/elsewhere');
+  library.hydrateFromCache('/shoot', [photo('a')]);
+  await late;
+  expect([library.folderPath, ...namesOf(library.photos)]).toEqual(['/shoot', 'a.jpg']);
+
+  page.library.scanFolder.mockRejectedValueOnce(new Error('没有读写权限'));
+  await library.scanFolder('/elsewhere');
+  expect([library.status, library.error, library.folderPath]).toEqual(['error', '没有读写权限', '/shoot']);
+});
