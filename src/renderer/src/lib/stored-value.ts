@@ -6,7 +6,7 @@ type Form = () => unknown;
 const LONG_VALUE = 200_000;
 const LONG_VALUE_PAUSE_MS = 100;
 /** A value that can be shorter should be: it would take a frame with each change. */
-const TOO_LONG_VALUE = 1_000_000;
+const TOO_LONG_VALUE = 2_000_000;
 const lengths = new Map<string, number>();
 /** By key, the fullest form that was not too long. */
 const usedForms = new Map<string, number>();

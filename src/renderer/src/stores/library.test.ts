@@ -176,6 +176,18 @@ describe('a photo whose thumbnail failed', () => {
     expect(page.library.writePhotoIndex).toHaveBeenCalledTimes(1);
   });
 
+  test('shows again when its drive is back', async () => {
+    page.disk.delete('/shoot/b.jpg');
+    const ids = library.photos.map(({ id }) => id);
+    await Promise.all(ids.map((id) => library.confirmMissing(id)));
+    await library.lookForMissing();
+    expect(namesOf(library.photos)).toEqual(['a.jpg', 'b.jpg?']);
+    page.addFiles('/shoot/b.jpg');
+    await library.lookForMissing();
+    expect(namesOf(library.photos)).toEqual(['a.jpg', 'b.jpg']);
+    expect(library.photos.map(({ id }) => id)).toEqual(ids);
+  });
+
   test('is tried once for each version of its file, and then counts as unreadable', async () => {
     const ask = vi.fn(async () => ({ ok: false, status: 404 }));
     vi.stubGlobal('fetch', ask);

@@ -195,6 +195,7 @@ describe('an open project', () => {
     await settled();
     page.restart();
     page.library.scanFolder.mockReturnValue(new Promise(() => {}));
+    page.library.readPhotoIndex.mockRejectedValueOnce(new Error('EBUSY'));
     expect(useWorkspaceStore().projects[0].photos).toHaveLength(300);
     await useWorkspaceStore().openProject(id);
     expect(useWorkspaceStore().view).toBe('project');

@@ -105,7 +105,7 @@ export async function storedPhotos({ id, photos = [], photoCount }: ProjectRecor
   const newest = () => unwritten.get(id)?.photos;
   if (newest()) return [...newest()!];
   try {
-    const index = await api.library.readPhotoIndex(id);
+    const index = await readIndex(id);
     // It may have changed meanwhile.
     if (newest()) return [...newest()!];
     if (index && index.length > photos.length) {
@@ -118,6 +118,17 @@ export async function storedPhotos({ id, photos = [], photoCount }: ProjectRecor
   return photos;
 }
 
+const READ_AGAIN_MS = 300;
+
+/** Twice, since the beginning of the list would be written in its place: another program may just hold the file. */
+async function readIndex(id: string): Promise<LibraryPhoto[] | null> {
+  try {
+    return await api.library.readPhotoIndex(id);
+  } catch {
+    await new Promise((resolve) => setTimeout(resolve, READ_AGAIN_MS));
+    return api.library.readPhotoIndex(id);
+  }
+}
 interface PhotoIndex {
   projectId: string;
   photos: readonly LibraryPhoto[];
