@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -54,4 +54,15 @@ test('does not lose a secret that can not be decrypted for now', async () => {
   locked.set('other', 'value');
   await locked.written();
   expect(new Map((await open()).entries()).get('token')).toBe('swordfish');
+});
+
+test('tries once more before the end what the disk has refused', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const storage = await open();
+  await mkdir(file);
+  storage.set('mark', '5');
+  await storage.written();
+  await rm(file, { recursive: true });
+  await storage.written();
+  expect((await open()).entries()).toEqual([['mark', '5']]);
 });

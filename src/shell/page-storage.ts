@@ -37,6 +37,7 @@ export async function openPageStorage(
   /** Most of a storage of megabytes stays the same from one write to the next. */
   const texts = new Map<string, string>();
   let changed = false;
+  let hasFailed = false;
   let writing: Promise<void> | null = null;
 
   for (const [key, value] of secrets) {
@@ -77,8 +78,10 @@ export async function openPageStorage(
       const spent = performance.now() - start;
       try {
         await replaceFile(file, text);
+        hasFailed = false;
       } catch (error) {
         console.error('[shell] the page storage could not be written:', error);
+        hasFailed = true;
         onWriteFailed();
         // A full disk may have room again before the page changes anything else.
         setTimeout(touch, retryPauseMs).unref();
@@ -104,6 +107,9 @@ export async function openPageStorage(
       touch();
     },
     async written() {
+      await writing;
+      // The last try before the process ends.
+      if (hasFailed) touch();
       await writing;
     },
   };

@@ -3,7 +3,6 @@ import { validatePersistedPhotoEdit, validatePhotoId, type Validation } from '#s
 import { photoIdForPath } from '#shared/photo-id';
 import { deleteThumbnails } from '../library/thumbnails';
 import { dropDecodedPreviewsForSourcePath } from './decoded-preview-cache';
-import { systemFailureText } from './failure-text';
 import { dropMattesForSourcePath } from './matte-cache';
 import { deletePhotoEdit, findPhotoEdit, writePhotoEdit } from './photo-edit-cache';
 
@@ -16,9 +15,7 @@ export function photoEditHandlers(editFolder: string, thumbFolder: string) {
         editFolder,
         accepted(validatePhotoId(photoId)),
         accepted(validatePersistedPhotoEdit(edit)),
-      ).catch((error: Error) => {
-        throw new Error(systemFailureText(error) ?? error.message, { cause: error });
-      }),
+      ),
     'editor:deletePhotoEdit': async (photoId) =>
       deletePhotoEdit(editFolder, accepted(validatePhotoId(photoId))),
     /** All that was made of the photo, never the photo itself. */

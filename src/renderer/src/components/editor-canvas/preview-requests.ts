@@ -11,21 +11,19 @@ import {
 import { useEditorStore } from '../../stores/editor';
 import { useLibraryStore } from '../../stores/library';
 import { usePreviewPreferencesStore } from '../../stores/preview-preferences';
-import { longEdge, type ShownFrame } from './shown-frame';
+import { longEdge } from './shown-frame';
 
 /** A larger preview than this is opened anew when the machine must get by with less. */
 const ALWAYS_AFFORDED_EDGE = 1920;
 
 interface RequestView {
   stageSize: Readonly<Ref<Size>>;
-  nativeSize: Readonly<Ref<Size>>;
   /** The long edge that the whole picture has on screen, with what is cropped or scrolled away. */
   pictureEdge: Readonly<Ref<number>>;
-  shown: Readonly<Ref<ShownFrame | null>>;
-  cropToolOpen: Readonly<Ref<boolean>>;
-  compareEnabled: Readonly<Ref<boolean>>;
-  primaryScrollTarget: () => HTMLElement | null;
 }
+
+export const physicalEdge = (width: number, height: number) =>
+  Math.max(width, height) * (devicePixelRatio || 1);
 
 /** Opens what the library has selected, and asks for as many pixels as the view can show, once it rests. */
 export function usePreviewRequests(view: RequestView) {
@@ -36,12 +34,12 @@ export function usePreviewRequests(view: RequestView) {
   const switching = () => editor.photoSwitchPhase === 'switching';
   // Tells when the window has been moved to a sharper screen.
   const { pixelRatio } = useDevicePixelRatio();
-  const physicalEdge = (width: number, height: number) => Math.max(width, height) * (devicePixelRatio || 1);
 
   function previewPlan(zoomFactor: number) {
     // Asked for with each frame of a drag: the element itself would have to lay out the page for its answer.
     const { width, height } = view.stageSize.value;
-    return preferences.previewEdges(physicalEdge(width || innerWidth, height || innerHeight), zoomFactor);
+    const edge = physicalEdge(width || innerWidth, height || innerHeight);
+    return preferences.previewEdges(edge, zoomFactor);
   }
 
   function currentPreviewPlan() {
@@ -142,55 +140,7 @@ export function usePreviewRequests(view: RequestView) {
     if (editor.photo) void editor.openPhoto(editor.photo, openingLongEdge(), { force: true });
   }
 
-  // --- The visible part from the source file
+  onBeforeUnmount(cancelPreviewRefine);
 
-  let inspectTimer: ReturnType<typeof setTimeout> | undefined;
-
-  function scheduleInspectOverlay() {
-    clearTimeout(inspectTimer);
-    inspectTimer = setTimeout(syncInspectOverlay, PREVIEW_REFINE_IDLE_MS);
-  }
-
-  function syncInspectOverlay() {
-    const pane = view.primaryScrollTarget();
-    if (!editor.photo || switching() || !pane) return;
-    const { width, height } = view.nativeSize.value;
-    editor.syncInspectOverlay({
-      scrollLeft: pane.scrollLeft,
-      scrollTop: pane.scrollTop,
-      viewWidth: pane.clientWidth,
-      viewHeight: pane.clientHeight,
-      physicalStageEdge: physicalEdge(pane.clientWidth, pane.clientHeight),
-      previewDisplay: { width: Math.round(width), height: Math.round(height) },
-      memoryPressure: preferences.runtimeDowngradeReason === 'memory',
-      compareEnabled: view.compareEnabled.value,
-      cropUi: view.cropToolOpen.value,
-    });
-  }
-
-  watch(
-    [
-      () => editor.zoomMode,
-      () => editor.zoomPercent,
-      () => view.shown.value?.geometry,
-      () => editor.previewPaintEpoch,
-      view.cropToolOpen,
-      view.compareEnabled,
-      view.stageSize,
-      pixelRatio,
-      // The portrait data that a grade may need.
-      () => editor.faceGeoms?.length,
-      () => editor.skinAlphaStatus === 'ready',
-      () => editor.bodyPoseStatus === 'ready',
-    ],
-    scheduleInspectOverlay,
-    { immediate: true },
-  );
-
-  onBeforeUnmount(() => {
-    clearTimeout(inspectTimer);
-    cancelPreviewRefine();
-  });
-
-  return { refinePending, refineTargetEdge, setPreviewQuality, scheduleInspectOverlay };
+  return { refinePending, refineTargetEdge, setPreviewQuality };
 }

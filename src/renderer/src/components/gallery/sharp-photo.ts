@@ -5,8 +5,6 @@ import { canFetchOriginalPreview } from '#shared/original-preview-policy';
 import { useEditorStore } from '../../stores/editor';
 import { usePreviewRequests } from '../editor-canvas/preview-requests';
 
-const NEVER = computed(() => false);
-
 /**
  * The selected photo with as many pixels as the stage can show, or null until they are there. It is opened as on
  * the retouch page, which then has it at once; shown is the unedited picture, like all thumbnails.
@@ -17,15 +15,9 @@ export function useSharpPhoto(
 ) {
   const editor = useEditorStore();
   const { width, height } = useElementSize(stage);
-  const stageSize = computed(() => ({ width: width.value, height: height.value }));
   usePreviewRequests({
-    stageSize,
-    nativeSize: stageSize,
+    stageSize: computed(() => ({ width: width.value, height: height.value })),
     pictureEdge: computed(() => Math.max(width.value, height.value)),
-    shown: shallowRef(null),
-    cropToolOpen: NEVER,
-    compareEnabled: NEVER,
-    primaryScrollTarget: () => null,
   });
 
   watch(

@@ -1,0 +1,70 @@
+import { useDevicePixelRatio } from '@vueuse/core';
+import { onBeforeUnmount, watch, type Ref } from 'vue';
+import type { Size } from '#shared/displayed-frame';
+import { PREVIEW_REFINE_IDLE_MS } from '#shared/preview-refine-schedule';
+import { useEditorStore } from '../../stores/editor';
+import { usePreviewPreferencesStore } from '../../stores/preview-preferences';
+import { physicalEdge } from './preview-requests';
+import type { ShownFrame } from './shown-frame';
+
+interface InspectView {
+  stageSize: Readonly<Ref<Size>>;
+  nativeSize: Readonly<Ref<Size>>;
+  shown: Readonly<Ref<ShownFrame | null>>;
+  cropToolOpen: Readonly<Ref<boolean>>;
+  compareEnabled: Readonly<Ref<boolean>>;
+  primaryScrollTarget: () => HTMLElement | null;
+}
+
+/** Asks for the visible part of the source file, once the view rests. */
+export function useInspectRequests(view: InspectView) {
+  const editor = useEditorStore();
+  const preferences = usePreviewPreferencesStore();
+  const { pixelRatio } = useDevicePixelRatio();
+  let inspectTimer: ReturnType<typeof setTimeout> | undefined;
+
+  function scheduleInspectOverlay() {
+    clearTimeout(inspectTimer);
+    inspectTimer = setTimeout(syncInspectOverlay, PREVIEW_REFINE_IDLE_MS);
+  }
+
+  function syncInspectOverlay() {
+    const pane = view.primaryScrollTarget();
+    if (!editor.photo || editor.photoSwitchPhase === 'switching' || !pane) return;
+    const { width, height } = view.nativeSize.value;
+    editor.syncInspectOverlay({
+      scrollLeft: pane.scrollLeft,
+      scrollTop: pane.scrollTop,
+      viewWidth: pane.clientWidth,
+      viewHeight: pane.clientHeight,
+      physicalStageEdge: physicalEdge(pane.clientWidth, pane.clientHeight),
+      previewDisplay: { width: Math.round(width), height: Math.round(height) },
+      memoryPressure: preferences.runtimeDowngradeReason === 'memory',
+      compareEnabled: view.compareEnabled.value,
+      cropUi: view.cropToolOpen.value,
+    });
+  }
+
+  watch(
+    [
+      () => editor.zoomMode,
+      () => editor.zoomPercent,
+      () => view.shown.value?.geometry,
+      () => editor.previewPaintEpoch,
+      view.cropToolOpen,
+      view.compareEnabled,
+      view.stageSize,
+      pixelRatio,
+      // The portrait data that a grade may need.
+      () => editor.faceGeoms?.length,
+      () => editor.skinAlphaStatus === 'ready',
+      () => editor.bodyPoseStatus === 'ready',
+    ],
+    scheduleInspectOverlay,
+    { immediate: true },
+  );
+
+  onBeforeUnmount(() => clearTimeout(inspectTimer));
+
+  return scheduleInspectOverlay;
+}
