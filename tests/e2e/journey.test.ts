@@ -1,47 +1,52 @@
-import { copyFile, mkdir, readdir } from 'node:fs/promises';
-import { join } from 'node:path';
-import type { Page } from 'playwright-core';
+import { copyFile, mkdir } from 'node:fs/promises';
+import { join, parse } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
-import { launchApp, removeDataDir } from '../support/app';
+import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
 import { writeDng } from '../support/dng';
 
 const SIZE = { width: 1800, height: 1200 };
-const NAMES = ['IMG_2.jpg', 'IMG_10.jpg', '婚礼 "一".jpg', 'Свадьба.heic', 'عرس.dng', 'ảnh cưới.jpg'];
+const NAMES = [
+  'IMG_2.jpg',
+  'IMG_10.jpg',
+  '婚礼 "一".jpg',
+  'Свадьба.heic',
+  'عرس.dng',
+  'ảnh cưới.jpg',
+] as const;
+type Name = (typeof NAMES)[number];
 
-/** A grey field with a bright and a coloured corner: what is turned or cut wrongly shows. */
-async function picture(grey: number) {
-  const field = (width: number, height: number, background: sharp.Color) =>
-    sharp({ create: { width, height, channels: 3, background } })
-      .png()
-      .toBuffer();
-  return sharp(await field(SIZE.width, SIZE.height, { r: grey, g: grey, b: grey })).composite([
-    { input: await field(600, 400, '#d8c0a0'), left: 0, top: 0 },
-    { input: await field(600, 400, '#305080'), left: 1200, top: 800 },
-  ]);
+/** Each photo has a brightness of its own, and no two of its corners are alike. */
+function picture(index: number) {
+  const light = 30 + 8 * index;
+  return sharp(
+    Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="${SIZE.width}" height="${SIZE.height}">
+      <linearGradient id="a"><stop stop-color="hsl(30 30% ${light}%)"/><stop offset="1" stop-color="hsl(220 30% ${light}%)"/></linearGradient>
+      <linearGradient id="b" x2="0" y2="1"><stop stop-opacity="0"/><stop offset="1" stop-opacity=".5"/></linearGradient>
+      <rect width="100%" height="100%" fill="url(#a)"/><rect width="100%" height="100%" fill="url(#b)"/></svg>`),
+  ).removeAlpha();
 }
 
 async function shoot(folder: string) {
   await mkdir(folder);
   for (const [index, name] of NAMES.entries()) {
     const path = join(folder, name);
-    const photo = await picture(60 + 20 * index);
+    const photo = picture(index);
     if (name.endsWith('.heic')) await copyFile('tests/fixtures/turned-p3.heic', path);
-    else if (name.endsWith('.dng')) await writeDng(path, { ...SIZE, rgb: await photo.removeAlpha().raw().toBuffer() });
+    else if (name.endsWith('.dng')) await writeDng(path, { ...SIZE, rgb: await photo.raw().toBuffer() });
     else await photo.jpeg({ quality: 95 }).toFile(path);
   }
 }
 
-test('a photographer goes from the first start to delivered files, and finds all of it again', async () => {
-  let app = await launchApp();
-  let { page } = app;
-  const { dataDir } = app;
-  const shot = async (name: string) => page.screenshot({ path: `/tmp/b/${name}.png` });
-  const folder = join(dataDir, '婚礼 12-31');
-  await shoot(folder);
+const button = ({ page }: LaunchedApp, name: string) => page.getByRole('button', { name, exact: true });
+const cell = ({ page }: LaunchedApp, name: string) => page.getByRole('option', { name, exact: true });
+const slider = ({ page }: LaunchedApp, name: string) => page.getByRole('slider', { name });
+const closed = ({ page }: LaunchedApp) => page.getByRole('dialog').waitFor({ state: 'detached' });
 
+async function signIn(app: LaunchedApp) {
+  const { page } = app;
   const messages: string[] = [];
-  app.desktop.notify = (_title: string, text: string) => void messages.push(text);
+  app.desktop.notify = (_title: string, text: string) => messages.push(text);
   await page.getByLabel('手机号').fill('13900139000');
   await page.keyboard.press('Enter');
   await page.getByRole('dialog', { name: '请阅读并同意以下条款' }).waitFor();
@@ -50,86 +55,97 @@ test('a photographer goes from the first start to delivered files, and finds all
   await page.getByRole('button', { name: /^\d+s$/ }).waitFor();
   await page.keyboard.type(/\d{6}/.exec(messages[0]!)![0]);
   await page.keyboard.press('Enter');
-  await page.getByRole('button', { name: '我已添加客服，开始使用' }).click();
-  await page.getByRole('dialog').waitFor({ state: 'detached' });
-  await page.getByRole('heading', { name: '还没有项目' }).waitFor();
+  await button(app, '我已添加客服，开始使用').click();
+  await closed(app);
+}
 
-  await app.dropFiles([folder], { x: 640, y: 600 });
-  await page.waitForTimeout(2500); await shot('j0');
-  await page.getByRole('tab', { name: '精修', selected: true }).waitFor();
-  await page.getByRole('tab', { name: '图库' }).click();
-  const cells = () => page.getByRole('option');
-  const thumbnails = () =>
-    cells().evaluateAll((found) => found.filter((cell) => cell.querySelector('img')?.naturalWidth).length);
-  await expect.poll(thumbnails).toBe(NAMES.length);
-  for (const key of ['5', 'p', 'ArrowRight', '3', 'ArrowRight', 'x', 'ArrowRight', '6']) await page.keyboard.press(key);
-  await shot('j2');
+/** A grid of colours: brightness and place count, not the grain. The lowest ones lie behind the canvas's buttons. */
+const patches = async (image: Buffer | string) => {
+  const grid = sharp(image).removeAlpha().resize(8, 8, { fit: 'fill' });
+  return [...(await grid.raw().toBuffer())].slice(0, 3 * 8 * 6);
+};
 
-  await page.getByRole('tab', { name: '精修' }).click();
-  await page.getByRole('option', { name: NAMES[0] }).waitFor();
-  for (const name of [...NAMES, NAMES[0]!]) await page.getByRole('option', { name, exact: true }).click();
-  await page.waitForTimeout(1000);
-  await shot('j3');
-  await page.getByRole('button', { name: '影调' }).click();
-  const exposure = page.getByRole('slider', { name: '曝光' });
-  const track = (await exposure.boundingBox())!;
-  await page.mouse.move(track.x + track.width / 2, track.y + 12);
-  await page.mouse.down();
-  await page.mouse.move(track.x + 0.7 * track.width, track.y + 12, { steps: 12 });
-  await page.mouse.up();
-  await page.getByRole('textbox', { name: '对比度 数值' }).fill('20');
-  await page.keyboard.press('Enter');
-  await page.getByRole('slider', { name: '高光' }).press('PageDown');
-  await page.keyboard.press('Control+z');
-  await page.getByRole('tab', { name: '裁剪旋转' }).click();
-  await page.getByRole('button', { name: '1:1' }).click();
-  await page.getByRole('button', { name: '完成裁剪' }).click();
-  await shot('j4');
-  await page.keyboard.press('Control+a');
-  await page.keyboard.press('Control+Shift+c');
-  await shot('j5');
-  await page.getByRole('button', { name: '同步到选中', exact: true }).click();
-  await page.getByRole('dialog').waitFor({ state: 'detached' });
-  await page.getByRole('tab', { name: '色彩调节' }).click();
-  await page.getByRole('button', { name: '风格', exact: true }).click();
-  await page.getByRole('group', { name: '风格滤镜' }).getByRole('button').nth(3).click();
-  await page.waitForTimeout(1500);
-  await shot('j6');
+/** How far the picture on the screen is from the exported file, in eight-bit steps, where they differ most. */
+async function offFromFile({ page }: LaunchedApp, file: string): Promise<number> {
+  const clip = (await page.getByRole('img', { name: '效果图' }).boundingBox())!;
+  const [seen, exported] = await Promise.all([patches(await page.screenshot({ clip })), patches(file)]);
+  return Math.max(...seen.map((value, index) => Math.abs(value - exported[index]!)));
+}
 
-  /** What the photographer sees of the open photo, as a grid of colours. */
-  const patches = async (image: Buffer | string) => {
-    const { data } = await sharp(image).removeAlpha().resize(6, 6, { fit: 'fill', kernel: 'cubic' }).raw().toBuffer({ resolveWithObject: true });
-    return [...data];
-  };
-  const seen = new Map<string, number[]>();
-  for (const name of NAMES) {
-    await page.getByRole('option', { name, exact: true }).click();
-    await page.waitForTimeout(1500);
-    await page.mouse.move(5, 5);
-    const clip = (await page.getByRole('img', { name: '效果图' }).boundingBox())!;
-    seen.set(name, await patches(await page.screenshot({ clip })));
-  }
-  const logo = join(dataDir, 'logo.png');
-  await sharp({ create: { width: 300, height: 100, channels: 4, background: '#ffffff' } }).toFile(logo);
-  app.desktop.openFiles = () => [logo];
+test('a photographer goes from the first start to delivered files, and finds all of it again', async () => {
+  let app = await launchApp();
+  const { dataDir } = app;
+  const folder = join(dataDir, '婚礼 12-31');
   const target = join(dataDir, '成片');
+  const logo = join(dataDir, 'logo.png');
+  await shoot(folder);
+  await sharp({ create: { width: 300, height: 100, channels: 4, background: '#ffffff' } }).toFile(logo);
+  const cleanFile = (name: Name) => join(target, `${parse(name).name}_无水印.jpg`);
+
+  await signIn(app);
+  await app.dropFiles([folder], { x: 640, y: 600 });
+  await app.page.getByRole('tab', { name: '图库' }).click();
+  const thumbnails = () =>
+    app.page
+      .getByRole('option')
+      .evaluateAll((cells) => cells.filter((found) => found.querySelector('img')?.naturalWidth).length);
+  await expect.poll(thumbnails).toBe(NAMES.length);
+  await cell(app, 'IMG_2.jpg').click();
+  for (const key of ['5', 'p', 'ArrowRight', '3', '6']) await app.page.keyboard.press(key);
+  const marks = () =>
+    Promise.all(['IMG_2.jpg', 'IMG_10.jpg'].map((name) => cell(app, name).getAttribute('aria-description')));
+  const marked = await marks();
+  expect(marked).toEqual(['5 星，精选', '3 星，红色']);
+
+  // A quick hand looks through all of them and comes back to the first.
+  await app.page.getByRole('tab', { name: '精修' }).click();
+  for (const name of [...NAMES, NAMES[0]]) await cell(app, name).click();
+  await button(app, '影调').click();
+  const track = (await slider(app, '曝光').boundingBox())!;
+  await app.page.mouse.move(track.x + track.width / 2, track.y + track.height / 2);
+  await app.page.mouse.down();
+  await app.page.mouse.move(track.x + 0.6 * track.width, track.y + track.height / 2, { steps: 20 });
+  await app.page.mouse.up();
+  await slider(app, '对比度').press('PageUp');
+  await slider(app, '高光').press('PageDown');
+  await app.page.keyboard.press('Control+z');
+  const edit = () =>
+    Promise.all(['曝光', '对比度', '高光'].map((name) => slider(app, name).getAttribute('aria-valuenow')));
+  await expect.poll(edit).toEqual(['0.2', '0.1', '0']);
+
+  await button(app, '风格').click();
+  await app.page.getByRole('group', { name: '风格滤镜' }).getByRole('button').nth(3).click();
+  await app.page.keyboard.press('Control+a');
+  await app.page.keyboard.press('Control+Shift+c');
+  await app.page.getByRole('dialog').getByRole('button', { name: '同步到选中' }).click();
+  await closed(app);
+  await app.page.getByRole('tab', { name: '裁剪旋转' }).click();
+  await button(app, '3:4').click();
+  await button(app, '完成裁剪').click();
+
+  app.desktop.openFiles = () => [logo];
   app.desktop.openFolder = () => target;
-  await page.getByRole('button', { name: '批量导出', exact: true }).click();
-  await page.getByRole('checkbox', { name: '添加图片水印' }).click();
-  await page.getByRole('button', { name: '点击上传素材' }).click();
-  await page.getByRole('button', { name: '确认裁剪' }).click();
-  await page.waitForTimeout(500);
-  await shot('j7');
-  await page.getByRole('button', { name: '开始导出' }).click();
-  await page.getByText('完成：成功 6 张').first().waitFor();
-  await shot('j8');
-  console.log(await readdir(target));
+  await button(app, '批量导出').click();
+  await app.page.getByRole('checkbox', { name: '添加图片水印' }).click();
+  await app.page.getByRole('button', { name: '点击上传素材' }).click();
+  await button(app, '确认裁剪').click();
+  await button(app, '开始导出').click();
+  await app.page.getByText(`完成：成功 ${NAMES.length} 张`).first().waitFor();
+  expect(await app.quit()).toBe(0);
+
+  app = await launchApp({ dataDir });
+  await button(app, '婚礼 12-31').click();
+  await app.page.getByRole('tab', { name: '图库' }).click();
+  expect(await marks()).toEqual(marked);
+  await app.page.getByRole('tab', { name: '精修' }).click();
+  await app.page.getByRole('button', { name: '影调' }).click();
   for (const name of NAMES) {
-    const file = join(target, name.replace(/\.\w+$/, '_无水印.jpg'));
-    const exported = await patches(file);
-    const off = exported.map((value, index) => Math.abs(value - seen.get(name)![index]!));
-    console.log(name, Math.max(...off), off.reduce((a, b) => a + b) / off.length, (await sharp(file).metadata()).width, (await sharp(file).metadata()).height);
+    await cell(app, name).click();
+    await expect.poll(edit, { message: name }).toEqual(['0.2', '0.1', '0']);
+    await expect.poll(() => offFromFile(app, cleanFile(name)), { message: name }).toBeLessThan(6);
   }
+  const { width, height } = await sharp(cleanFile('IMG_2.jpg')).metadata();
+  expect(width / height).toBeCloseTo(3 / 4, 2);
   await app.quit();
   await removeDataDir(dataDir);
-});
+}, 180_000);
