@@ -35,6 +35,7 @@ export async function openPageStorage(
   const values = new Map(Object.entries(stored.items));
   const secrets = new Map(Object.entries(stored.secrets));
   let changed = false;
+  let hasFailed = false;
   let writing: Promise<void> | null = null;
 
   for (const [key, value] of secrets) {
@@ -70,8 +71,10 @@ export async function openPageStorage(
       const spent = performance.now() - start;
       try {
         await replaceFile(file, text);
+        hasFailed = false;
       } catch (error) {
         console.error('[shell] the page storage could not be written:', error);
+        hasFailed = true;
         onWriteFailed();
         // A full disk may have room again before the page changes anything else.
         setTimeout(touch, retryPauseMs).unref();
@@ -95,6 +98,9 @@ export async function openPageStorage(
       touch();
     },
     async written() {
+      await writing;
+      // The last try before the process ends.
+      if (hasFailed) touch();
       await writing;
     },
   };

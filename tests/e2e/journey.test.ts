@@ -1,4 +1,6 @@
-import { copyFile, mkdir } from 'node:fs/promises';
+import { execFileSync, spawnSync } from 'node:child_process';
+import { copyFile, mkdir, mkdtemp, rename, rm, statfs, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join, parse } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
@@ -149,3 +151,121 @@ test('a photographer goes from the first start to delivered files, and finds all
   await app.quit();
   await removeDataDir(dataDir);
 }, 180_000);
+
+function killChild(app: LaunchedApp, command: string) {
+  const found = execFileSync('pgrep', ['-P', String(app.process.pid), '-f', command], { encoding: 'utf8' });
+  for (const pid of found.trim().split('\n')) process.kill(Number(pid), 'SIGKILL');
+}
+
+test('whatever dies on the way, all that was done a second before is there', async () => {
+  let app = await launchApp({ signedIn: true });
+  const { dataDir } = app;
+  const folder = join(dataDir, '婚礼');
+  await shoot(folder);
+  const told: string[] = [];
+  const listen = () => (app.desktop.notify = (_title: string, text: string) => told.push(text));
+  listen();
+
+  const openPhoto = async () => {
+    await cell(app, 'IMG_2.jpg').click();
+    await app.page.getByRole('button', { name: '影调' }).click();
+  };
+  await button(app, '打开照片').first().waitFor();
+  await app.dropFiles([folder], { x: 640, y: 600 });
+  await openPhoto();
+
+  const deaths = {
+    async 曝光() {
+      killChild(app, 'decode-preview-worker');
+      await cell(app, 'IMG_10.jpg').click();
+      await cell(app, 'IMG_2.jpg').click();
+    },
+    async 对比度() {
+      const nextPage = app.nextPage();
+      killChild(app, 'remote-debugging-pipe');
+      app = { ...app, page: await nextPage };
+      await button(app, '我已添加客服，开始使用').click();
+      await button(app, '婚礼').click();
+      await openPhoto();
+    },
+    async 高光() {
+      killChild(app, 'album-service');
+      await button(app, '个人中心').click();
+      await app.page.getByText(/^138\*{4}8000 · ID/).waitFor();
+      await app.page.keyboard.press('Escape');
+    },
+    async 阴影() {
+      await app.kill();
+      app = await launchApp({ dataDir });
+      listen();
+      await button(app, '婚礼').click();
+      await openPhoto();
+    },
+  };
+  const moved: string[] = [];
+  for (const [name, die] of Object.entries(deaths)) {
+    await slider(app, name).press('PageUp');
+    await app.page.getByRole('button', { name: `${moved.length + 1}星` }).click();
+    moved.push(name);
+    await app.page.waitForTimeout(1000);
+    await die();
+    const values = () => Promise.all(moved.map((key) => slider(app, key).getAttribute('aria-valuenow')));
+    await expect.poll(values, { message: name }).toEqual(moved.map(() => '0.1'));
+    const stars = app.page.getByRole('button', { name: `${moved.length}星` });
+    expect(await stars.getAttribute('aria-pressed'), name).toBe('true');
+    await expect.poll(() => app.page.getByRole('img', { name: '效果图' }).count()).toBe(1);
+  }
+  expect(told).toEqual(['窗口意外关闭，已重新打开。']);
+
+  // The card with the photos is pulled out, and put back.
+  await rename(folder, `${folder} 2`);
+  await cell(app, 'ảnh cưới.jpg').click();
+  await app.page.getByText('照片已被移动或删除').waitFor();
+  await rename(`${folder} 2`, folder);
+  await cell(app, 'IMG_2.jpg').click();
+  await expect.poll(() => slider(app, '阴影').getAttribute('aria-valuenow')).toBe('0.1');
+  await app.quit();
+  await removeDataDir(dataDir);
+}, 180_000);
+
+/** A disk of its own, which only root can make. */
+function mountDisk(folder: string, size: string): boolean {
+  return spawnSync('mount', ['-t', 'tmpfs', '-o', `size=${size}`, 'tmpfs', folder]).status === 0;
+}
+
+test('a full disk is told, and what could not be written then is written later', async ({ skip }) => {
+  const dataDir = await mkdtemp(join(tmpdir(), 'pellux-test-'));
+  if (!mountDisk(dataDir, '64m')) return skip('no right to mount a disk');
+  const photos = await mkdtemp(join(tmpdir(), 'pellux-photos-'));
+  const folder = join(photos, '婚礼');
+  await shoot(folder);
+  let app = await launchApp({ signedIn: true, dataDir });
+  try {
+    await button(app, '打开照片').first().waitFor();
+    await app.dropFiles([folder], { x: 640, y: 600 });
+    await cell(app, 'IMG_2.jpg').click();
+    await app.page.getByRole('button', { name: '影调' }).click();
+    const { bavail, bsize } = await statfs(dataDir);
+    await writeFile(join(dataDir, 'filler'), Buffer.alloc(bavail * bsize)).catch(() => {});
+
+    await slider(app, '曝光').press('PageUp');
+    await app.page.getByText('修图保存失败').first().waitFor();
+    await app.page.getByRole('button', { name: '5星' }).click();
+    await app.page.waitForTimeout(1500);
+    await app.page.screenshot({ path: '/tmp/b/full.png' });
+    await rm(join(dataDir, 'filler'));
+    await app.quit();
+
+    app = await launchApp({ dataDir });
+    await button(app, '婚礼').click();
+    await cell(app, 'IMG_2.jpg').click();
+    await app.page.getByRole('button', { name: '影调' }).click();
+    await expect.poll(() => slider(app, '曝光').getAttribute('aria-valuenow')).toBe('0.1');
+    expect(await app.page.getByRole('button', { name: '5星' }).getAttribute('aria-pressed')).toBe('true');
+  } finally {
+    await app.quit();
+    spawnSync('umount', [dataDir]);
+    await removeDataDir(dataDir);
+    await removeDataDir(photos);
+  }
+}, 120_000);

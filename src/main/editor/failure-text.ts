@@ -1,20 +1,8 @@
-/** By the codes of the system's errors. */
-const TEXTS: Record<string, string> = {
-  ENOENT: 'STALE_SOURCE: 找不到照片文件',
-  EACCES: '没有读写权限',
-  EPERM: '没有读写权限',
-  EROFS: '目标磁盘是只读的',
-  ENOSPC: '磁盘空间不足',
-  EDQUOT: '磁盘空间不足',
-  ENAMETOOLONG: '文件名太长',
-  EIO: '磁盘读写出错',
-};
+import { systemErrorText } from '#shared/system-error-text';
 
 /** What the user reads about a photo that failed. */
 export function failureText(error: unknown): string {
   const message = error instanceof Error ? error.message : String(error);
-  // Other processes pass on the message alone.
-  const code = /^(E[A-Z]+): /.exec(message)?.[1];
-  if (code && TEXTS[code]) return TEXTS[code];
-  return /\p{Script=Han}/u.test(message) ? message : `导出失败：${message}`;
+  if (message.startsWith('ENOENT: ')) return 'STALE_SOURCE: 找不到照片文件';
+  return systemErrorText(message) ?? (/\p{Script=Han}/u.test(message) ? message : `导出失败：${message}`);
 }

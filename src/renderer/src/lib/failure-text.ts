@@ -1,5 +1,8 @@
+import { systemErrorText } from '#shared/system-error-text';
+
 /** The text of a failed call without the bridge's wrapper, or the caller's own when it has none. */
 export function failureText(error: unknown, fallback: string): string {
   const text = error instanceof Error ? error.message : typeof error === 'string' ? error : '';
-  return text.replace(/^Error invoking remote method '[^']*': (Error: )?/, '').trim() || fallback;
+  const message = text.replace(/^Error invoking remote method '[^']*': (Error: )?/, '').trim();
+  return systemErrorText(message) ?? (message || fallback);
 }

@@ -1,0 +1,15 @@
+/** By the codes of the system's errors. */
+const TEXTS: Record<string, string> = {
+  EACCES: '没有读写权限',
+  EPERM: '没有读写权限',
+  EROFS: '目标磁盘是只读的',
+  ENOSPC: '磁盘空间不足',
+  EDQUOT: '磁盘空间不足',
+  ENAMETOOLONG: '文件名太长',
+  EIO: '磁盘读写出错',
+};
+
+/** What the user reads in place of the system's own words. Other processes pass on the message alone. */
+export function systemErrorText(message: string): string | undefined {
+  return TEXTS[/^(E[A-Z]+): /.exec(message)?.[1] ?? ''];
+}
