@@ -28,6 +28,21 @@ export async function withinTime(work: Promise<unknown>, timeoutMs: number, comp
     .finally(() => clearTimeout(timer));
 }
 
+/**
+ * Asks the page when its user wants the window gone, and at no other end. To stay open it cancels the event, and
+ * tells the user why.
+ */
+async function agreesToClose(page: DevToolsSession): Promise<boolean> {
+  let agrees = true;
+  const answer = page
+    .send<{ result: { value: boolean } }>('Runtime.evaluate', {
+      expression: `dispatchEvent(new Event('pellux:close-wish', { cancelable: true }))`,
+    })
+    .then(({ result }) => (agrees = result.value));
+  await withinTime(answer, 3000, 'the page does not answer');
+  return agrees;
+}
+
 export interface LeavingListeners {
   /** The user wants the window gone. */
   onCloseWish(): void;
@@ -60,8 +75,9 @@ export function answerUnloadQuestions(
     page.tell('Page.handleJavaScriptDialog', { accept: reloading });
     if (reloading) return;
     // One that came to nothing long ago is not meant.
-    if (performance.now() - navigation.at > 500) onCloseWish();
-    else if (navigation.address.startsWith(`${origin}/`)) void reload();
+    if (performance.now() - navigation.at > 500) {
+      void agreesToClose(page).then((agrees) => agrees && onCloseWish());
+    } else if (navigation.address.startsWith(`${origin}/`)) void reload();
     else openOutside(navigation.address);
   });
 

@@ -34,6 +34,8 @@ export async function openPageStorage(
   const stored = await readCopy(file);
   const values = new Map(Object.entries(stored.items));
   const secrets = new Map(Object.entries(stored.secrets));
+  /** Most of a storage of megabytes stays the same from one write to the next. */
+  const texts = new Map<string, string>();
   let changed = false;
   let hasFailed = false;
   let writing: Promise<void> | null = null;
@@ -61,13 +63,18 @@ export async function openPageStorage(
     writing ??= writeChanges().finally(() => (writing = null));
   }
 
+  function textOf([key, value]: [string, string]): string {
+    const text = texts.get(key) ?? `${JSON.stringify(key)}:${JSON.stringify(value)}`;
+    texts.set(key, text);
+    return text;
+  }
+
   async function writeChanges() {
     while (changed) {
       changed = false;
       const start = performance.now();
-      const items = [...values].filter(([key]) => !secrets.has(key));
-      const copy: StoredCopy = { items: Object.fromEntries(items), secrets: Object.fromEntries(secrets) };
-      const text = JSON.stringify(copy);
+      const items = [...values].filter(([key]) => !secrets.has(key)).map(textOf);
+      const text = `{"items":{${items.join()}},"secrets":${JSON.stringify(Object.fromEntries(secrets))}}`;
       const spent = performance.now() - start;
       try {
         await replaceFile(file, text);
@@ -88,12 +95,14 @@ export async function openPageStorage(
     set(key, value) {
       if (values.get(key) === value) return;
       values.set(key, value);
+      texts.delete(key);
       if (secretKeys.has(key)) secrets.set(key, encrypt(value));
       else secrets.delete(key);
       touch();
     },
     remove(key) {
       values.delete(key);
+      texts.delete(key);
       secrets.delete(key);
       touch();
     },

@@ -91,12 +91,42 @@ test('ranges count what is shown; the check box ticks alone', async () => {
   expect(await cell(12).getAttribute('aria-current')).toBeNull();
   await cell(12).getByText('★').nth(1).click();
   expect(await cell(12).getAttribute('aria-description')).toBe('2 星');
+  const place = await cell(12).boundingBox();
   await page.getByRole('button', { name: '取消选择' }).click();
   expect(await ticked()).toBe(0);
+  expect(await cell(12).boundingBox(), 'the photos stay under the pointer').toEqual(place);
 
   await cell(5).dblclick();
   await page.getByRole('tab', { name: '精修', selected: true }).waitFor();
   expect(await cell(5).getAttribute('aria-current')).toBe('true');
+});
+
+test('the single view shows the photo itself, and the keys lead through the photos and back', async () => {
+  await openGallery();
+  await cell(3).click();
+  await page.getByRole('radio', { name: '单视图' }).click();
+  const single = (number: number) => page.getByRole('group', { name: `IMG_${number}.jpg`, exact: true });
+  const pictureWidth = (number: number) =>
+    single(number)
+      .locator('canvas')
+      .evaluate((canvas) => (canvas as HTMLCanvasElement).width);
+  expect(await pictureWidth(3), 'not the thumbnail, which has 480').toBe(900);
+  await press('ArrowRight', '2');
+  expect(await pictureWidth(4)).toBe(900);
+
+  await choose('星级', '≥ 2 星');
+  await single(4).focus();
+  await press('1');
+  await single(4).getByText('1 星').waitFor();
+  await press('x', 'ArrowLeft');
+  await single(2).waitFor();
+  await page.getByRole('button', { name: '已筛选' }).click();
+  await single(2).focus();
+  await press('ArrowRight', 'ArrowRight', 'Escape');
+  expect(await cell(4).getAttribute('aria-description'), 'marked while the filter hid it').toBe('1 星，排除');
+  expect(await cell(4).getAttribute('aria-current')).toBe('true');
+  await press('Enter');
+  await page.getByRole('tab', { name: '精修', selected: true }).waitFor();
 });
 
 test('a photo that vanishes or can not be read says so, and asks for its thumbnail no more', async () => {
@@ -121,8 +151,11 @@ test('a new start finds the project, which takes more photos, goes to the trash 
   await page.getByRole('button', { name: '返回主页面' }).click();
   await page.getByRole('button', { name: '婚礼' }).click({ button: 'right' });
   await page.getByRole('menuitem', { name: '重命名' }).click();
-  await page.getByRole('textbox', { name: '项目名称' }).fill('王家婚礼');
+  const name = page.getByRole('textbox', { name: '项目名称' });
+  await expect.poll(() => name.evaluate((field) => field === document.activeElement)).toBe(true);
+  await page.keyboard.type('王家婚礼');
   await press('Enter');
+  await page.getByRole('button', { name: '王家婚礼' }).waitFor();
   await app.quit();
 
   app = await launchApp({ dataDir: app.dataDir });

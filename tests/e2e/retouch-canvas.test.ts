@@ -48,6 +48,14 @@ const shownRatio = async () => {
   return width / height;
 };
 
+async function chooseView(view: string) {
+  await page.getByRole('combobox', { name: '对比视图' }).click();
+  await page.getByRole('option', { name: view }).click();
+}
+
+const stageBox = async () => (await page.getByLabel('照片，方向键移动画面').boundingBox())!;
+const splitLine = () => page.getByRole('slider', { name: '对比分割线' });
+
 async function drag(from: { x: number; y: number }, to: { x: number; y: number }, hold = 0) {
   await page.mouse.move(from.x, from.y);
   await page.mouse.down();
@@ -67,22 +75,17 @@ test('the unedited frame stands beside the graded one in each view, at the same 
   expect(await frame('效果图').isVisible()).toBe(false);
   expect(await greyAt('原图', 0.25)).toBeCloseTo(0x40, -1);
 
-  const choose = async (view: string) => {
-    await page.getByRole('combobox', { name: '对比视图' }).click();
-    await page.getByRole('option', { name: view }).click();
-  };
-  await choose('分割对比');
+  await chooseView('分割对比');
   expect(await boxOf('原图')).toEqual(await boxOf('效果图'));
-  const line = page.getByRole('slider', { name: '对比分割线' });
-  await line.press('Shift+ArrowLeft');
-  expect(await line.getAttribute('aria-valuenow')).toBe('40');
+  await splitLine().press('Shift+ArrowLeft');
+  expect(await splitLine().getAttribute('aria-valuenow')).toBe('40');
 
   const middle = async (name: string) => {
     const canvas = await boxOf(name);
     const pane = (await frame(name).locator('../..').boundingBox())!;
     return (pane.x + pane.width / 2 - canvas.x) / canvas.width;
   };
-  await choose('并排对比');
+  await chooseView('并排对比');
   expect(await middle('原图')).toBeCloseTo(await middle('效果图'), 2);
   expect(await greyAt('原图', 0.25)).toBeLessThan(await greyAt('效果图', 0.25));
 
@@ -96,6 +99,11 @@ test('a photo is levelled with the hand, cropped to a ratio, turned, and the scr
     page.getByRole('slider', { name: '水平旋转，双击归零' }).getAttribute('aria-valuenow');
   const handle = (await page.getByRole('slider', { name: '水平旋转', exact: true }).boundingBox())!;
   const whole = await boxOf('效果图');
+  await chooseView('单图对比');
+  await page.keyboard.press('`');
+  expect(await boxOf('原图'), 'compared while it is cropped').toEqual(whole);
+  await page.keyboard.press('`');
+
   const centre = { x: whole.x + whole.width / 2, y: whole.y + whole.height / 2 };
   const grip = { x: handle.x + handle.width / 2, y: handle.y + handle.height / 2 };
   const reach = centre.y - grip.y;
@@ -150,6 +158,33 @@ test('the wheel holds the point under the pointer, and a held press moves the pi
   expect([after.x - before.x, after.y - before.y]).toEqual([60, -40]);
   await drag(pointer, { x: pointer.x + 60, y: pointer.y }, 0);
   expect((await boxOf('效果图')).x, 'a quick drag stays free for tools').toBe(after.x);
+
+  await chooseView('分割对比');
+  await page.keyboard.press('`');
+  await splitLine().press('Home');
+  await page.keyboard.press('`');
+  await splitLine().waitFor({ state: 'detached' });
+  await page.keyboard.press('`');
+  const stage = await stageBox();
+  const line = (await splitLine().boundingBox())!;
+  expect(line.x, 'the line where one looks').toBeGreaterThan(stage.x);
+  expect(line.x + line.width).toBeLessThan(stage.x + stage.width);
+  await page.keyboard.press('`');
+  await splitLine().waitFor({ state: 'detached' });
+
+  const middle = async () => {
+    const [{ x, width }, picture] = [await stageBox(), await boxOf('效果图')];
+    return (x + width / 2 - picture.x) / picture.width;
+  };
+  const windowSize = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
+  // Just so near to the right edge that the middle can stay where it is.
+  await page
+    .getByLabel('照片，方向键移动画面')
+    .evaluate((pane) => (pane.scrollLeft = pane.scrollWidth - pane.clientWidth - 200));
+  const seen = await middle();
+  await page.setViewportSize({ ...windowSize, width: windowSize.width + 390 });
+  await expect.poll(async () => (await stageBox()).width).toBeGreaterThan(stage.width);
+  expect(await middle(), 'in a larger window').toBeCloseTo(seen, 2);
 });
 
 test('a dropped photo joins the strip, Ctrl+A ticks all, and a new start shows the crop again', async () => {

@@ -66,8 +66,9 @@ test('each drag, typed value and curve point is one step back and forth', async 
   expect(await valueOf('曝光')).toBe(0.5);
   await expect.poll(shownGrey).toBeGreaterThan(GREYS.a + 8);
 
+  // A press on the picture ends the typing.
   await field('对比度').fill('-12%');
-  await field('对比度').press('Enter');
+  await page.getByRole('img', { name: '效果图' }).click();
   expect(await valueOf('对比度')).toBe(-0.12);
   // Who only passes through a field changes nothing.
   await field('对比度').focus();
@@ -94,6 +95,8 @@ test('each drag, typed value and curve point is one step back and forth', async 
   await expect.poll(shownGrey).toBe(GREYS.a);
   await page.keyboard.press('Control+y');
   await expect.poll(() => valueOf('曝光')).toBe(0.5);
+  // Too small to leave zero: what can be done again stays.
+  await slider('白色').press('ArrowRight');
 
   await page.getByRole('tab', { name: '历史记录' }).click();
   await page.getByRole('button', { name: '步骤 4' }).click();

@@ -4,6 +4,7 @@ import { mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import type { ShellPage } from '../../src/shell/page/port';
@@ -250,6 +251,22 @@ describe('what the page stored', () => {
     expect(await stored(app)).toEqual(['二', '二', 'ready 2']);
     await app.quit();
     await removeDataDir(dataDir);
+  });
+
+  test('stays open when the page wants to, but not for one who ends it in another way', async () => {
+    const app = await launchApp({ entry });
+    await app.page.evaluate(() => {
+      addEventListener('pellux:close-wish', (event) => {
+        event.preventDefault();
+        document.title = '留下';
+      });
+    });
+    await app.cdp('Page.close');
+    await expect.poll(() => app.page.title()).toBe('留下');
+    await sleep(500);
+    expect(await notes(app.dataDir)).toEqual([`began ${app.process.pid}`]);
+    expect(await app.quit()).toBe(0);
+    await removeDataDir(app.dataDir);
   });
 
   test('includes its last writes when the window closes, and the end waits no longer than set', async () => {

@@ -2,6 +2,7 @@ import { createPinia, setActivePinia } from 'pinia';
 import { vi } from 'vitest';
 import type { LibraryPhoto } from '#shared/library-types';
 import { extensionOf, inNameOrder, isPhotoFile } from '#shared/photo-files';
+import { applyListChange, fingerprintOfList, type PhotoListChange } from '#shared/photo-list-change';
 
 /** A page with a disk and a main process of its own, for tests of the two stores. */
 export function startFakePage() {
@@ -36,9 +37,16 @@ export function startFakePage() {
     projectRootFromDrop: vi.fn(async ([path]: string[]) =>
       disk.has(path) ? path.slice(0, path.lastIndexOf('/')) : inside(path).length > 0 ? path : null,
     ),
+    registerCovers: vi.fn(async () => {}),
     openPhotos: vi.fn(async (): Promise<LibraryPhoto[] | null> => null),
     readPhotoIndex: vi.fn(async (id: string) => indexes.get(id) ?? null),
     writePhotoIndex: vi.fn(async (id: string, photos: LibraryPhoto[]) => void indexes.set(id, photos)),
+    changePhotoIndex: vi.fn(async (id: string, fingerprint: string, change: PhotoListChange) => {
+      const before = indexes.get(id);
+      const isKnown = before !== undefined && fingerprintOfList(before) === fingerprint;
+      if (isKnown) indexes.set(id, applyListChange(before, change));
+      return isKnown;
+    }),
   };
   const cloudLink = {
     defaultDownloadDir: vi.fn(async (name: string, id: number) => `/albums/${name} (${id})`),

@@ -78,6 +78,14 @@ test('arrow keys leave zero although the owner holds small values there', async 
   expect(await valueOf('高光')).toBe(-0.06);
   await page.keyboard.press('End');
   expect(await valueOf('高光')).toBe(1);
+  await page.keyboard.down('ArrowLeft');
+  await page.keyboard.down('ArrowLeft');
+  await page.keyboard.up('ArrowLeft');
+  expect(await events(3), 'a key held down is one edit').toEqual([
+    'dragstart',
+    'commit 高光 0.98',
+    'dragend',
+  ]);
 });
 
 test('the wheel turns a slider only on purpose', async () => {
@@ -89,6 +97,8 @@ test('the wheel turns a slider only on purpose', async () => {
   await page.mouse.wheel(0, -100);
   await page.keyboard.up('Control');
   await expect.poll(() => valueOf('对比度')).toBeCloseTo(before + 0.01);
+  const commit = `commit 对比度 ${await valueOf('对比度')}`;
+  await expect.poll(() => events(3)).toEqual(['dragstart', commit, 'dragend']);
 });
 
 test('a dialog closes by a press outside, not by one that began inside', async () => {
@@ -162,6 +172,15 @@ test('a context menu opens at the pointer and runs what is chosen by keyboard', 
   await page.keyboard.press('ArrowRight');
   await page.getByRole('menuitemcheckbox', { name: '仪式' }).click();
   expect(await events(1)).toEqual(['menu 仪式']);
+
+  const beside = (await page.getByRole('button', { name: '对话框' }).boundingBox())!;
+  await page.getByText('右键打开菜单').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '移动到分类' }).waitFor();
+  await page.mouse.click(beside.x + 5, beside.y + 5);
+  await page.getByRole('dialog').waitFor();
+  expect(await page.getByRole('menu').count()).toBe(0);
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
 });
 
 test('a disabled button still tells what it is for', async () => {

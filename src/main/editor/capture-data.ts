@@ -2,7 +2,7 @@ import { open } from 'node:fs/promises';
 import sharp from 'sharp';
 import { readRawPreview } from '#pellux-native';
 import { openDirectories, type ExifEntry, type ReadAt } from './exif-directories';
-import { photoFormatOf } from './photo-codec';
+import { imageKindOf } from './photo-codec';
 
 /** What a file tells about how, when, where and by whom its photo was taken. */
 export interface CaptureData {
@@ -40,8 +40,8 @@ const MAX_BYTES = 60_000;
 
 /** Null when the file tells nothing. */
 export async function readCaptureData(sourcePath: string): Promise<CaptureData | null> {
-  const format = await photoFormatOf(sourcePath);
-  if (format && format !== 'tiff') return ofPicture(sourcePath);
+  const kind = await imageKindOf(sourcePath);
+  if (kind && kind !== 'tif') return ofPicture(sourcePath);
 
   const file = await open(sourcePath);
   try {

@@ -14,7 +14,7 @@ import {
   floatsOf,
   openJpeg,
   openPhoto,
-  photoFormatOf,
+  imageKindOf,
   readPixels,
   readSamples,
   sizeOfPhoto,
@@ -91,8 +91,8 @@ async function readSource(
 /** A photo with a RAW file's name stays a photo. */
 async function isCameraFile(sourcePath: string): Promise<boolean> {
   if (!isRawFile(sourcePath)) return false;
-  const format = await photoFormatOf(sourcePath);
-  return format === null || format === 'tiff';
+  const kind = await imageKindOf(sourcePath);
+  return kind === undefined || kind === 'tif';
 }
 
 async function develop(

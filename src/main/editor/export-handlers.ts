@@ -37,12 +37,17 @@ export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
   /** Where the user has put a file last. */
   let lastFolder = folders.pictures;
 
-  const readEdit = (sourcePath: string) => {
-    const photoId = photos.findAssetIdByPath(sourcePath);
-    return photoId
-      ? findPhotoEdit(editFolder, photoId, sourcePath)
-      : readPhotoEdit(editFolder, photoIdForPath(sourcePath));
-  };
+  /** With the ids of now: the user may open another project with the same files before the batch comes to them. */
+  function editsOf(sourcePaths: readonly string[]) {
+    const ids = new Map(sourcePaths.map((path) => [path, photos.findAssetIdByPath(path)]));
+    return (sourcePath: string) => {
+      const photoId = ids.get(sourcePath);
+      return photoId
+        ? findPhotoEdit(editFolder, photoId, sourcePath)
+        : readPhotoEdit(editFolder, photoIdForPath(sourcePath));
+    };
+  }
+  type ReadEdit = ReturnType<typeof editsOf>;
 
   async function askForFolder() {
     const folder = await dialogs.openFolder({ title: '选择导出文件夹', startIn: lastFolder });
@@ -50,7 +55,12 @@ export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
     return folder;
   }
 
-  async function runJob(request: BatchExportRequest, destDir: string, job: Job): Promise<BatchExportSummary> {
+  async function runJob(
+    request: BatchExportRequest,
+    destDir: string,
+    job: Job,
+    readEdit: ReadEdit,
+  ): Promise<BatchExportSummary> {
     const { jobId, sourcePaths, format, quality, alsoExportClean, geomPreflight = [] } = request;
     await makeReady(destDir);
     const stamp = await watermarkStampFor(request.watermark);
@@ -92,10 +102,11 @@ export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
     async 'editor:startBatchExport'(request) {
       const job: Job = { cancelled: false };
       jobs.set(request.jobId, job);
+      const readEdit = editsOf(request.sourcePaths);
       try {
         const destDir = request.destDir ?? (await askForFolder());
         if (!destDir) return null;
-        const run = runJob(request, destDir, job);
+        const run = runJob(request, destDir, job, readEdit);
         job.ended = run.catch(() => {});
         return await run;
       } catch (error) {

@@ -48,9 +48,11 @@ let run = 0;
 let pushed: [PushChannel, unknown][];
 let dialogs: { [Name in keyof NativeDialogs]?: ReturnType<typeof vi.fn> };
 let handlers: ReturnType<typeof exportHandlers>;
+let idInOpenProject: string | undefined;
 beforeEach(() => {
   target = at(`target-${++run}`, '精修');
   pushed = [];
+  idInOpenProject = undefined;
   dialogs = { openFolder: vi.fn(), saveFile: vi.fn(), openFiles: vi.fn() };
   handlers = exportHandlers({
     shell: {
@@ -59,7 +61,7 @@ beforeEach(() => {
       folders: { data: at('data'), cache: at('cache'), temp: folder, pictures: folder, downloads: folder },
     },
     push: (channel, payload) => void pushed.push([channel, payload]),
-    photos: { findAssetIdByPath: () => undefined },
+    photos: { findAssetIdByPath: () => idInOpenProject },
   });
 });
 
@@ -92,6 +94,15 @@ async function pixelsOf(file: string) {
   const pixel = (x: number, y: number) => [...data.subarray(3 * (y * info.width + x)).subarray(0, 3)];
   return { size: [info.width, info.height, info.channels], pixel };
 }
+
+test('a batch keeps to the edits of its project when another one with the same files is opened', async () => {
+  await writeEdit('here', { geometry: geometry({ crop: rightHalf }) });
+  idInOpenProject = photoIdForPath('here');
+  const exported = batch({});
+  idInOpenProject = photoIdForPath('there');
+  await exported;
+  expect((await pixelsOf(join(target, '婚礼.png'))).size).toEqual([40, 60, 3]);
+});
 
 test('a batch tells the truth about every photo, in order, and touches no file that was there', async () => {
   const twin = at('photos', 'other', '婚礼.png');

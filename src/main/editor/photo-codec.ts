@@ -3,6 +3,7 @@ import sharp, { type Sharp } from 'sharp';
 import type { Size } from '#shared/displayed-frame';
 import type { PixelRect } from '#shared/preview-inspect-tiles';
 import { framePicture, heifSize, readHeif } from '#pellux-native';
+import { SIGNATURE_BYTES, sniffImageKindFromBytes, type ImageKind } from '../library/image-sniff';
 
 // The codec library remembers pictures by path, and would answer the old one for a file that has changed.
 sharp.cache(false);
@@ -24,42 +25,29 @@ export interface Samples {
 /** Some cameras end their JPEGs with stray bytes, so warnings alone don't fail a photo; missing data does. */
 const CODEC_OPTIONS = { failOn: 'error' } as const;
 
-type PhotoFormat = 'jpeg' | 'png' | 'tiff' | 'webp' | 'avif' | 'heif';
-
 /** Goes by the content, so that a wrongly named photo opens, and nothing but a photo does. */
 export async function openPhoto(sourcePath: string): Promise<Sharp> {
-  const format = await photoFormatOf(sourcePath);
-  if (!format) throw new Error('unsupported format');
+  const kind = await imageKindOf(sourcePath);
+  if (!kind) throw new Error('unsupported format');
   // The codec library comes without the decoder that most HEIF photos need.
-  return sharp(format === 'heif' ? await readHeif(sourcePath) : sourcePath, CODEC_OPTIONS);
+  return sharp(kind === 'heic' ? await readHeif(sourcePath) : sourcePath, CODEC_OPTIONS);
 }
 
 /** Upright and in full, without decoding it. */
 export async function sizeOfPhoto(sourcePath: string): Promise<{ width: number; height: number }> {
-  if ((await photoFormatOf(sourcePath)) === 'heif') return heifSize(sourcePath);
+  if ((await imageKindOf(sourcePath)) === 'heic') return heifSize(sourcePath);
   const { width, height } = (await (await openPhoto(sourcePath)).metadata()).autoOrient;
   return { width, height };
 }
 
 export const openJpeg = (jpeg: Buffer): Sharp => sharp(jpeg, CODEC_OPTIONS);
 
-/** Null for what the codec library doesn't read, RAW files among them. */
-export async function photoFormatOf(sourcePath: string): Promise<PhotoFormat | null> {
-  const head = (await readHead(sourcePath)).toString('latin1');
-  if (head.startsWith('\xff\xd8\xff')) return 'jpeg';
-  if (head.startsWith('\x89PNG')) return 'png';
-  if (/^(II[*+]\0|MM\0[*+])/.test(head)) return 'tiff';
-  if (/^RIFF.{4}WEBP/s.test(head)) return 'webp';
-  if (/^.{4}ftypavi[fs]/s.test(head)) return 'avif';
-  if (/^.{4}ftyp(mif1|msf1|he[iv][cxms])/s.test(head)) return 'heif';
-  return null;
-}
-
-async function readHead(path: string): Promise<Buffer> {
-  const file = await open(path);
+/** Undefined for what the codec library doesn't read; most RAW files count as TIFF. */
+export async function imageKindOf(sourcePath: string): Promise<ImageKind | undefined> {
+  const file = await open(sourcePath);
   try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(16), 0, 16, 0);
-    return buffer.subarray(0, bytesRead);
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(SIGNATURE_BYTES), 0, SIGNATURE_BYTES, 0);
+    return sniffImageKindFromBytes(buffer.subarray(0, bytesRead));
   } finally {
     await file.close();
   }

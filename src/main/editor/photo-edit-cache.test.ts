@@ -1,4 +1,12 @@
-import { mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -55,6 +63,24 @@ test.each(['{"params": {"expo', '[]', '{"geometry": {}}'])(
     expect(aside.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual([text]);
   },
 );
+
+test('an edit that could not be read for a moment is not written over afterwards', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const file = join(folder, 'a.json');
+  await writePhotoEdit(folder, 'a', editWith(0.1));
+  const text = readFileSync(file);
+  mkdirSync(`${file}.d`);
+  renameSync(file, join(folder, 'elsewhere'));
+  renameSync(`${file}.d`, file);
+  await expect(readPhotoEdit(folder, 'a')).rejects.toThrow('EISDIR');
+  renameSync(file, `${file}.d`);
+  renameSync(join(folder, 'elsewhere'), file);
+
+  await writePhotoEdit(folder, 'a', editWith(0.2));
+  const aside = readdirSync(folder).find((name) => name.includes('unreadable'))!;
+  expect(readFileSync(join(folder, aside))).toEqual(text);
+  expect(await exposureOf('a')).toBe(0.2);
+});
 
 test('edits of earlier versions are found and look as they did', async () => {
   const path = '/照片/婚礼 1.jpg';

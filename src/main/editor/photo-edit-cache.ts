@@ -12,8 +12,11 @@ export const photoEditFolder = ({ data }: Pick<ShellFolders, 'data'>) => join(da
 
 const photoEditFile = (folder: string, photoId: string) => join(folder, `${photoId}.json`);
 
-/** Files known to hold an edit, or not to exist: they may be written over. */
-const sound = new Set<string>();
+/**
+ * How the last reading of each file ended. What could not be read must not be written over, even if it can be
+ * read again by then: the page goes on without it.
+ */
+const readable = new Map<string, boolean>();
 
 /** The last operation on each file; the next one waits for it, so that the newest edit is the one that stays. */
 const chains = new Map<string, Promise<unknown>>();
@@ -30,9 +33,10 @@ export async function writePhotoEdit(folder: string, photoId: string, edit: Pers
   const text = JSON.stringify(edit);
   const file = photoEditFile(folder, photoId);
   return inTurn(file, async () => {
-    if (!sound.has(file)) await setUnreadableAside(file);
+    if (!readable.has(file)) await load(file).catch(() => {});
+    if (!readable.get(file)) await setAside(file);
     await replaceFile(file, text);
-    sound.add(file);
+    readable.set(file, true);
   });
 }
 
@@ -51,32 +55,37 @@ export async function findPhotoEdit(folder: string, photoId: string, sourcePath?
 
 export async function deletePhotoEdit(folder: string, photoId: string) {
   const file = photoEditFile(folder, photoId);
-  return inTurn(file, () => rm(file, { force: true }));
+  return inTurn(file, async () => {
+    await rm(file, { force: true });
+    readable.set(file, true);
+  });
 }
 
 async function load(file: string): Promise<PersistedPhotoEdit | null> {
+  readable.set(file, false);
   let text: string;
   try {
     text = await readFile(file, 'utf8');
   } catch (error) {
     // A name that is too long for the disk has never been written to it.
     if (!['ENOENT', 'ENAMETOOLONG'].includes((error as NodeJS.ErrnoException).code!)) throw error;
-    sound.add(file);
+    readable.set(file, true);
     return null;
   }
   const edit: unknown = JSON.parse(text);
   if (!isRecord(edit) || !isRecord(edit.params)) throw new Error('the file holds no edit');
-  sound.add(file);
+  readable.set(file, true);
   return edit as unknown as PersistedPhotoEdit;
 }
 
-async function setUnreadableAside(file: string) {
+async function setAside(file: string) {
+  const aside = file.replace(/\.json$/, `.unreadable-${Date.now()}.json`);
   try {
-    await load(file);
-  } catch (error) {
-    const aside = file.replace(/\.json$/, `.unreadable-${Date.now()}.json`);
     await rename(file, aside);
-    console.error(`[editor] an edit that could not be read was kept as ${aside}:`, error);
+    console.error(`[editor] an edit that could not be read was kept as ${aside}`);
+  } catch (error) {
+    // It was set aside before a write that failed.
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
   }
 }
 

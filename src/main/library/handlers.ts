@@ -4,6 +4,7 @@ import { fromJson } from '#shared/bridge/codec';
 import { openFolderDialogOptions } from '#shared/folder-picker-copy';
 import type { LibraryPhoto } from '#shared/library-types';
 import { isPhotoFile, PHOTO_EXTENSIONS } from '#shared/photo-files';
+import { applyListChange, fingerprintOfList } from '#shared/photo-list-change';
 import type { DesktopShell } from '#shell/port';
 import {
   assertSafeProjectId,
@@ -20,6 +21,22 @@ export function libraryHandlers(
   registry: PhotoThumbRegistry,
 ) {
   const indexFolder = join(folders.data, 'photo-index');
+  /** Read or written last. */
+  let lastList: { projectId: string; photos: readonly LibraryPhoto[] } | undefined;
+
+  async function keepList(projectId: string, photos: readonly LibraryPhoto[]) {
+    assertSafeProjectId(projectId);
+    // Also when the disk is full: the photos are to be seen all the same.
+    await writePhotoIndex(indexFolder, projectId, register(projectId, photos));
+  }
+
+  function register(projectId: string, photos: readonly LibraryPhoto[]) {
+    const valid = photos.filter(isPhotoRecord);
+    lastList = { projectId, photos: valid };
+    registry.replaceProject(projectId, valid);
+    return valid;
+  }
+
   return {
     'library:openFolder': () => dialogs.openFolder(openFolderDialogOptions()),
     async 'library:openPhotos'() {
@@ -33,6 +50,7 @@ export function libraryHandlers(
     'library:scanFolder': (folder) => runScan('scanFolder', folder),
     'library:resolvePaths': (paths) => runScan('resolvePaths', paths),
     'library:projectRootFromDrop': projectRootFromDrop,
+    'library:registerCovers': async (photos) => registry.replaceCovers(photos.filter(isPhotoRecord)),
 
     async 'library:readPhotoIndex'(projectId) {
       const text = await readPhotoIndexText(indexFolder, projectId);
@@ -40,16 +58,17 @@ export function libraryHandlers(
       // The page reads the list meanwhile, and can't ask for thumbnails before this has run.
       setImmediate(() => {
         const photos = parsePhotoIndex(text);
-        if (photos) registry.replaceProject(projectId, photos.filter(isPhotoRecord));
+        if (photos) register(projectId, photos);
       });
       return fromJson<LibraryPhoto[]>(text);
     },
-    async 'library:writePhotoIndex'(projectId, photos) {
-      assertSafeProjectId(projectId);
-      const valid = photos.filter(isPhotoRecord);
-      // Also when the disk is full: the photos are to be seen all the same.
-      registry.replaceProject(projectId, valid);
-      await writePhotoIndex(indexFolder, projectId, valid);
+    'library:writePhotoIndex': keepList,
+    async 'library:changePhotoIndex'(projectId, fingerprintBefore, change) {
+      if (lastList?.projectId !== projectId || fingerprintOfList(lastList.photos) !== fingerprintBefore) {
+        return false;
+      }
+      await keepList(projectId, applyListChange(lastList.photos, change));
+      return true;
     },
   } satisfies Partial<RequestHandlers>;
 }

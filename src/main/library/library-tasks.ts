@@ -1,3 +1,5 @@
+import { stat } from 'node:fs/promises';
+
 /**
  * What runs in processes of its own: it may wait long for a drive, or be brought down by a damaged photo.
  * Each process loads only what it needs.
@@ -6,6 +8,8 @@ export const libraryTasks = {
   warmUp: async () => {},
   scanFolder: async (folder: string) => (await import('./scanner')).scanFolder(folder),
   resolvePaths: async (paths: string[]) => (await import('./scanner')).resolvePaths(paths),
+  /** A network drive may take minutes to answer: no thread of the main process waits for it. */
+  modifiedAt: async (path: string) => (await stat(path)).mtimeMs,
   renderThumbnail: async (path: string, longEdge: number, quality: number) =>
     (await import('./render-thumbnail')).renderThumbnail(path, longEdge, quality),
 };

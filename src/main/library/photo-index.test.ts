@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { LibraryPhoto } from '#shared/library-types';
 import { photoIdForPath } from '#shared/photo-id';
+import { fingerprintOfList } from '#shared/photo-list-change';
 import type { DesktopShell } from '#shell/port';
 import { libraryHandlers } from './handlers';
 import { photoIndexPath, readPhotoIndexRaw, writePhotoIndex } from './photo-index-cache';
@@ -59,6 +60,12 @@ describe('the index of a project', () => {
     await handlers['library:writePhotoIndex']('p', list);
     expect(await readPhotoIndexRaw(join(folder, 'photo-index'), 'p')).toEqual([photo(1)]);
 
+    const change = (before: LibraryPhoto[]) =>
+      handlers['library:changePhotoIndex']('p', fingerprintOfList(before), [photo(5), [0, 1]]);
+    expect(await change([photo(2)])).toBe(false);
+    expect(await change([photo(1)])).toBe(true);
+    expect(await readPhotoIndexRaw(join(folder, 'photo-index'), 'p')).toEqual([photo(5), photo(1)]);
+
     await rm(join(folder, 'photo-index'), { recursive: true });
     await writeFile(join(folder, 'photo-index'), 'in the way');
     await expect(handlers['library:writePhotoIndex']('p', [photo(4)])).rejects.toThrow();
@@ -101,6 +108,8 @@ describe('a thumbnail address', () => {
   test('is found by path under the id registered last, and then under the other', () => {
     expect(registry.findAssetIdByPath('/shoot/1.jpg')).toBe(upperCase);
     registry.replaceProject('two', []);
+    registry.replaceCovers([{ ...photo(1), id: upperCase }]);
+    expect(ask(upperCase)).toMatchObject({ ok: true });
     expect(registry.findAssetIdByPath('/shoot/1.jpg')).toBe(photo(1).id);
     expect(registry.findAssetIdByPath('/shoot/77.jpg')).toBeUndefined();
   });

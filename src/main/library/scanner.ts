@@ -65,7 +65,10 @@ function photoOf(path: string, { size, mtimeMs }: Stats): LibraryPhoto {
   return { id: randomUUID(), path, name: basename(path), ext: extensionOf(path), size, mtimeMs };
 }
 
-/** Files keep the very text of their path: callers look their photos up by it. */
+/**
+ * Files keep the very text of their path: callers look their photos up by it. Fails only when a folder can't be
+ * read and there is nothing else.
+ */
 export async function resolvePaths(paths: readonly string[]): Promise<LibraryPhoto[]> {
   const files = new Set<string>();
   const folders: string[] = [];
@@ -75,16 +78,21 @@ export async function resolvePaths(paths: readonly string[]): Promise<LibraryPho
   }
   const photos = await photosFromFiles([...files]);
   const known = new Set(photos.map(({ path }) => path));
+  let refusal: unknown;
   // A folder may be named like a photo.
   for (const folder of [...folders, ...[...files].filter((path) => !known.has(path))]) {
     if (!(await statOrNull(folder))?.isDirectory()) continue;
-    const inside = await scanFolder(folder).catch(() => null);
-    for (const photo of inside?.photos ?? []) {
+    const inside = await scanFolder(folder).catch((error: unknown) => {
+      refusal = error;
+      return { photos: [] };
+    });
+    for (const photo of inside.photos) {
       if (known.has(photo.path)) continue;
       known.add(photo.path);
       photos.push(photo);
     }
   }
+  if (photos.length === 0 && refusal) throw refusal;
   return inNameOrder(photos);
 }
 

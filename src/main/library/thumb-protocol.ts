@@ -1,8 +1,9 @@
-import { readFile, stat } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { isLegacyPathDerivedPhotoId, isOpaquePhotoId } from '#shared/photo-id';
 import type { SchemeHandler } from '#shell/port';
+import { runScan } from './library-processes';
 import type { PhotoThumbRegistry } from './photo-thumb-registry';
-import { getThumbnailPath, ThumbQueueOverflowError } from './thumbnails';
+import { getThumbnailPath, ThumbNotStoredError, ThumbQueueOverflowError } from './thumbnails';
 
 export type ThumbResolution =
   | { ok: true; assetId: string; sourcePath: string; kind: 'photo-source' }
@@ -51,7 +52,7 @@ export function serveThumbnails(registry: PhotoThumbRegistry, cacheFolder: strin
     const priority = Number(url.searchParams.get('pri')) || 0;
     const edge = url.searchParams.get('edge') === '640' ? 640 : 480;
     try {
-      const { mtimeMs } = await stat(found.sourcePath);
+      const mtimeMs = await runScan('modifiedAt', found.sourcePath);
       const path = await getThumbnailPath(
         cacheFolder,
         found.assetId,
@@ -62,6 +63,7 @@ export function serveThumbnails(registry: PhotoThumbRegistry, cacheFolder: strin
       );
       return { status: 200, body: await readFile(path) };
     } catch (error) {
+      if (error instanceof ThumbNotStoredError) return { status: 200, body: error.picture };
       return { status: error instanceof ThumbQueueOverflowError ? 503 : 404 };
     }
   };

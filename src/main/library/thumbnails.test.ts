@@ -4,6 +4,8 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { writeDng } from '../../../tests/support/dng';
+import { PhotoThumbRegistry } from './photo-thumb-registry';
+import { serveThumbnails } from './thumb-protocol';
 import {
   getThumbnailPath,
   setOsThumbnailProvider,
@@ -87,6 +89,17 @@ test('a photo that can not be read fails and leaves nothing behind', async () =>
   await writeFile(source, 'not a picture');
   await expect(getThumbnailPath(cache, 'a', source, 0)).rejects.toThrow();
   expect(await readdir(cache).catch(() => [])).toEqual([]);
+});
+
+test('a photo shows even when the disk has no room for its thumbnail', async () => {
+  await writeFile(cache, 'in the way');
+  const registry = new PhotoThumbRegistry();
+  const id = '550e8400-e29b-41d4-a716-446655440000';
+  registry.replaceProject('p', [{ id, path: source, name: 'source.png', ext: 'png', size: 1, mtimeMs: 1 }]);
+  const url = new URL(`pellux-thumb://thumb/${id}/t.jpg`);
+  const answer = await serveThumbnails(registry, cache)({ url });
+  expect(answer.status).toBe(200);
+  expect(await sharp(answer.body as Uint8Array).metadata()).toMatchObject({ width: 480, format: 'jpeg' });
 });
 
 test('of a thousand requests the newest are served, a few at a time', async () => {

@@ -13,7 +13,10 @@ export const THUMB_JPEG_QUALITY = 82;
 /** In the names of the larger thumbnails: another number makes them all anew. */
 export const THUMB_CACHE_VERSION = 1;
 
-/** Answers a JPEG of the photo, or nothing. */
+/**
+ * Answers a JPEG of the photo, or nothing. Only for a system that draws photos in their own colours: the
+ * thumbnails that Linux desktops share are not colour-managed, and mostly smaller than these.
+ */
 export type OsThumbnailProvider = (sourcePath: string, longEdge: number) => Promise<Uint8Array | null>;
 
 let osProvider: OsThumbnailProvider | null = null;
@@ -36,6 +39,17 @@ export function thumbCacheFileName(photoId: string, longEdge: ThumbEdge): string
 export async function deleteThumbnails(cacheFolder: string, photoId: string) {
   for (const longEdge of [480, 640] as const) {
     await rm(join(cacheFolder, thumbCacheFileName(photoId, longEdge)), { force: true });
+  }
+}
+
+/** The thumbnail is made, but the disk has no room for it. */
+export class ThumbNotStoredError extends Error {
+  override name = 'ThumbNotStoredError';
+  constructor(
+    readonly picture: Uint8Array,
+    cause: unknown,
+  ) {
+    super('a thumbnail could not be stored', { cause });
   }
 }
 
@@ -96,8 +110,8 @@ async function makeThumbnail(path: string, sourcePath: string, sourceMtimeMs: nu
     await utimes(temporary, time, time);
     await rename(temporary, path);
   } catch (error) {
-    await rm(temporary, { force: true });
-    throw error;
+    await rm(temporary, { force: true }).catch(() => {});
+    throw new ThumbNotStoredError(picture, error);
   }
   return path;
 }

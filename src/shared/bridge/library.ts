@@ -1,4 +1,5 @@
 import type { LibraryPhoto, ScanResult } from '../library-types';
+import type { PhotoListChange } from '../photo-list-change';
 import { local, request } from './entry';
 
 export const library = {
@@ -8,8 +9,18 @@ export const library = {
   openPhotos: request<LibraryPhoto[] | null>()(() => []),
   resolvePaths: request<LibraryPhoto[]>()((paths: string[]) => [paths]),
   projectRootFromDrop: request<string | null>()((paths: string[]) => [paths]),
+  /** Of projects that are not opened, thumbnails are served for these photos alone. */
+  registerCovers: request<void>()((photos: LibraryPhoto[]) => [photos]),
   /** Null for a project without an index. */
   readPhotoIndex: request<LibraryPhoto[] | null>()((projectId: string) => [projectId]),
   writePhotoIndex: request<void>()((projectId: string, photos: LibraryPhoto[]) => [projectId, photos]),
+  /** For a long list, of which little has changed. False when the main process holds another one than the page. */
+  changePhotoIndex: request<boolean>()(
+    (projectId: string, fingerprintBefore: string, change: PhotoListChange) => [
+      projectId,
+      fingerprintBefore,
+      change,
+    ],
+  ),
   getPathForFile: local<(file: object) => string>(),
 };

@@ -1,5 +1,7 @@
 import { ref } from 'vue';
+import { EMPTY_IMPORT_MESSAGE } from '#shared/folder-picker-copy';
 import { useLibraryStore } from '../stores/library';
+import { showToast } from '../ui';
 
 export const carriesFiles = (event: DragEvent) => event.dataTransfer?.types.includes('Files') ?? false;
 
@@ -18,6 +20,11 @@ export function usePhotoDrop() {
   const library = useLibraryStore();
   const isDraggingOver = ref(false);
 
+  async function add(paths: readonly string[]) {
+    if (await library.addPathsFromDrop(paths)) return;
+    showToast(library.error ?? EMPTY_IMPORT_MESSAGE, { tone: 'error', duration: 3500 });
+  }
+
   return {
     isDraggingOver,
     dropListeners: {
@@ -32,7 +39,7 @@ export function usePhotoDrop() {
         event.preventDefault();
         isDraggingOver.value = false;
         const paths = droppedPaths(event);
-        if (paths.length > 0) void library.addPathsFromDrop(paths);
+        if (paths.length > 0) void add(paths);
       },
     },
   };

@@ -13,3 +13,13 @@ const KEYS_OF_THEIR_OWN = [
 export function isEditableTarget(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest(KEYS_OF_THEIR_OWN) !== null;
 }
+
+/**
+ * For a press on the picture: it leaves the keyboard where it is, so that the arrows go on from photo to photo,
+ * but what one was typing is done.
+ */
+export function keepFocusButEndTyping(press: PointerEvent) {
+  press.preventDefault();
+  const { activeElement } = document;
+  if (activeElement instanceof HTMLInputElement) activeElement.blur();
+}

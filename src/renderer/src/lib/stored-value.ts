@@ -8,7 +8,9 @@ const LONG_VALUE_PAUSE_MS = 100;
 /** A value that can be shorter should be. */
 const TOO_LONG_VALUE = 4_000_000;
 const lengths = new Map<string, number>();
+/** By key, what is still to be written. */
 const waiting = new Map<string, () => void>();
+const timers = new Set<string>();
 
 /**
  * Undefined when there is nothing usable under the key. What can't be read is copied aside: the next
@@ -42,15 +44,24 @@ export function setAside(key: string, text: string) {
 
 /** Tries each form in turn, the fullest first. The user hears of it when none finds room. */
 export function store(key: string, what: string, ...forms: Form[]): void {
-  const isFirst = !waiting.has(key);
-  if ((lengths.get(key) ?? 0) < LONG_VALUE) return write(key, what, forms);
-  waiting.set(key, () => write(key, what, forms));
-  if (isFirst) setTimeout(() => finishWaiting(key), LONG_VALUE_PAUSE_MS);
+  if (isLong(key)) writeSoon(key, () => write(key, what, forms));
+  else write(key, what, forms);
+}
+
+const isLong = (key: string) => (lengths.get(key) ?? 0) >= LONG_VALUE;
+
+function writeSoon(key: string, writeNow: () => void) {
+  waiting.set(key, writeNow);
+  if (timers.has(key)) return;
+  timers.add(key);
+  setTimeout(() => finishWaiting(key), LONG_VALUE_PAUSE_MS);
 }
 
 function finishWaiting(key: string) {
-  waiting.get(key)?.();
+  timers.delete(key);
+  const writeNow = waiting.get(key);
   waiting.delete(key);
+  writeNow?.();
 }
 
 /** Before the window closes. */
@@ -58,7 +69,8 @@ export function finishStoring() {
   for (const key of [...waiting.keys()]) finishWaiting(key);
 }
 
-function write(key: string, what: string, forms: readonly Form[]) {
+/** Answers whether one of the forms was stored. */
+function write(key: string, what: string, forms: readonly Form[]): boolean {
   let failure: unknown;
   for (const form of forms) {
     try {
@@ -66,13 +78,14 @@ function write(key: string, what: string, forms: readonly Form[]) {
       if (text.length > TOO_LONG_VALUE && form !== forms.at(-1)) continue;
       localStorage.setItem(key, text);
       lengths.set(key, text.length);
-      return;
+      return true;
     } catch (error) {
       failure = error;
     }
   }
   console.error(`${what}:`, failure);
   tellStorageFailure();
+  return false;
 }
 
 export function tellStorageFailure() {
@@ -81,4 +94,47 @@ export function tellStorageFailure() {
     tone: 'error',
     duration: 8000,
   });
+}
+
+type Entries<Entry> = Record<string, Entry>;
+
+/** By key of a long record, the entries changed since it was stored whole; null stands for a removed one. */
+const changes = new Map<string, Entries<unknown>>();
+const MANY_CHANGES = 1000;
+const changesKey = (key: string) => `${key}.changes`;
+const isRecord = (value: unknown) => typeof value === 'object' && value !== null && !Array.isArray(value);
+
+export function loadStoredRecord<Entry>(key: string, what: string): Entries<Entry> {
+  const record = (loadStored(key, what, isRecord) ?? {}) as Entries<Entry>;
+  const changed = (loadStored(changesKey(key), what, isRecord) ?? {}) as Entries<Entry | null>;
+  changes.set(key, changed);
+  for (const [id, entry] of Object.entries(changed)) {
+    if (entry === null) delete record[id];
+    else record[id] = entry;
+  }
+  return record;
+}
+
+/**
+ * For a record that grows for years: the few entries that change at a time are stored on their own, and join
+ * the others when they have become many, or before the window closes.
+ */
+export function storeRecord<Entry>(
+  key: string,
+  what: string,
+  record: () => Entries<Entry>,
+  changedIds: readonly string[],
+): void {
+  const changed = changes.get(key) ?? {};
+  const writeWhole = () => {
+    if (!write(key, what, [record]) || Object.keys(changed).length === 0) return;
+    changes.delete(key);
+    write(changesKey(key), what, [() => ({})]);
+  };
+  if (!isLong(key)) return writeWhole();
+  if (Object.keys(changed).length + changedIds.length > MANY_CHANGES) return writeSoon(key, writeWhole);
+  for (const id of changedIds) changed[id] = record()[id] ?? null;
+  changes.set(key, changed);
+  write(changesKey(key), what, [() => changed]);
+  waiting.set(key, writeWhole);
 }

@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import type { CullingDecision } from '#shared/culling-types';
 import type { LibraryPhoto } from '#shared/library-types';
 import { photoIdForPath } from '#shared/photo-id';
+import { finishStoring } from '../lib/stored-value';
 import { useLibraryStore } from './library';
 import { namesOf, startFakePage } from '../../../../tests/support/library-stores';
 import { MARKS_STORAGE_KEY } from './library/state';
@@ -44,6 +45,22 @@ test('marks are kept in their range, taken off when set again, and outlive a res
   page.restart();
   expect(useLibraryStore().markFor('a')).toEqual({ rating: 3, flag: 'pick', colorLabel: 'none' });
   expect(useLibraryStore().exportedIds).toEqual(['b']);
+});
+
+test('of very many marks, none is lost when the application ends without a word', () => {
+  const many = Array.from({ length: 4000 }, (_, i) => `photo-${i}`);
+  library.setMarks(many, { rating: 1 });
+  library.setRating('photo-7', 4);
+  expect(JSON.parse(page.saved.get(MARKS_STORAGE_KEY)!)['photo-7'].rating).toBe(1);
+  page.restart();
+  expect(useLibraryStore().markFor('photo-7').rating).toBe(4);
+  expect(useLibraryStore().markFor('photo-8').rating).toBe(1);
+
+  useLibraryStore().setMarks(many, { rating: 2 });
+  finishStoring();
+  expect(JSON.parse(page.saved.get(MARKS_STORAGE_KEY)!)['photo-7'].rating).toBe(2);
+  page.restart();
+  expect(useLibraryStore().markFor('photo-7').rating).toBe(2);
 });
 
 test('the order follows the marks, and the names where marks are equal', () => {

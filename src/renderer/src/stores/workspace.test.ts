@@ -202,6 +202,91 @@ describe('an open project', () => {
   });
 });
 
+test('of a long list only what has changed is sent, and a quick return finds it', async () => {
+  page.addFiles(...Array.from({ length: 1200 }, (_, i) => `/big/${i}.jpg`));
+  const workspace = useWorkspaceStore();
+  await workspace.createProjectFromPath('/big');
+  const id = workspace.activeProjectId!;
+  await settled();
+  page.library.writePhotoIndex.mockClear();
+  const library = useLibraryStore();
+  const stored = () => namesOf(page.indexes.get(id)!);
+
+  library.reorderPhoto(library.photos[1100].id, 2);
+  library.removePhotoFromProject(library.photos[0].id);
+  await workspace.backToHome();
+  await workspace.openProject(id);
+  expect(shown().slice(0, 3)).toEqual(['1.jpg', '1100.jpg', '2.jpg']);
+  await library.addPathsFromDrop(['/other/x.jpg']);
+  page.disk.delete('/big/5.jpg');
+  await library.confirmMissing(library.photos[5].id);
+  await settled();
+  expect(stored()).toEqual(shown());
+  expect(stored()).toEqual(expect.arrayContaining(['5.jpg?', 'x.jpg']));
+  expect(page.library.writePhotoIndex).not.toHaveBeenCalled();
+
+  // As after a restart of the main process.
+  page.indexes.set(id, []);
+  library.removePhotoFromProject(library.photos[0].id);
+  await settled();
+  expect(stored()).toEqual(shown());
+});
+
+test('the photos of a project keep their ids through a full disk', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  page.addFiles(...Array.from({ length: 400 }, (_, i) => `/big/${i}.jpg`));
+  page.library.writePhotoIndex.mockRejectedValue(new Error('ENOSPC'));
+  const workspace = useWorkspaceStore();
+  await workspace.createProjectFromPath('/big');
+  const id = workspace.activeProjectId!;
+  const ids = useLibraryStore().photos.map((photo) => photo.id);
+  await workspace.createProjectFromPath('/shoot');
+  await workspace.openProject(id);
+  expect(useLibraryStore().photos.map((photo) => photo.id)).toEqual(ids);
+
+  page.library.writePhotoIndex.mockImplementation(async (project, photos) => {
+    page.indexes.set(project, photos);
+  });
+  await vi.advanceTimersByTimeAsync(6000);
+  vi.useRealTimers();
+  expect(page.indexes.get(id)?.map((photo) => photo.id)).toEqual(ids);
+});
+
+test('a project opened while its folder is looked through keeps what happens to it', async () => {
+  const workspace = useWorkspaceStore();
+  await workspace.createProjectFromPath('/shoot');
+  await workspace.backToHome();
+  await settled();
+  const id = projectIdForPath('/shoot');
+  const answerLate = <Args extends unknown[], Answer>(answer: (...args: Args) => Promise<Answer>) =>
+    async function (...args: Args) {
+      const found = await answer(...args);
+      await settled();
+      return found;
+    };
+  const { scanFolder, resolvePaths } = page.library;
+  scanFolder.mockImplementationOnce(answerLate(scanFolder.getMockImplementation()!));
+  resolvePaths.mockImplementationOnce(answerLate(resolvePaths.getMockImplementation()!));
+  const refresh = workspace.refreshProjects();
+  const drop = workspace.addPhotosToProject(id, ['/other/x.jpg']);
+  await workspace.openProject(id);
+  useLibraryStore().removePhotoFromProject(useLibraryStore().photos[0].id);
+  await Promise.all([refresh, drop]);
+  await settled();
+  expect(shown()).toEqual(['b.RW2', 'c.jpg', 'x.jpg']);
+  expect(namesOf(page.indexes.get(id)!)).toEqual(shown());
+});
+
+test('photos found by a refresh take their place by name', async () => {
+  const workspace = useWorkspaceStore();
+  await workspace.createProjectFromPath('/shoot');
+  await workspace.backToHome();
+  page.addFiles('/shoot/a1.jpg');
+  await workspace.refreshProjects();
+  await workspace.addPhotosToProject(projectIdForPath('/shoot'), ['/other/x.jpg', '/shoot/a0.jpg']);
+  expect(namesOf(workspace.projects[0].photos!)).toEqual(['a.jpg', 'a1.jpg', 'b.RW2', 'c.jpg', 'x.jpg']);
+});
+
 test('adding to a project needs one that is there and not in the trash', async () => {
   const workspace = useWorkspaceStore();
   await workspace.createProjectFromPath('/shoot');

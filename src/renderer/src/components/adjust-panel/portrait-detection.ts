@@ -10,8 +10,9 @@ export function usePortraitDetection(isOpen: Readonly<Ref<boolean>>) {
     isOpen.value && editor.status === 'ready' && !editor.photoSwitchPhase ? editor.photo?.id : undefined;
 
   /** A photo's first detection takes no earlier result; nor does one that the user asks for. */
-  function detect(photoId: string, asked: boolean) {
-    const force = asked || !seenPhotoIds.has(photoId);
+  function detect(photoId: string, reason: 'category-select' | 'photo-ready') {
+    console.info(`[ui] ensurePortraitDetection reason=${reason} photo=${photoId}`);
+    const force = reason === 'category-select' || !seenPhotoIds.has(photoId);
     seenPhotoIds.add(photoId);
     void editor.ensureSkinAlpha();
     void editor.ensureFaceGeoms({ force });
@@ -22,12 +23,16 @@ export function usePortraitDetection(isOpen: Readonly<Ref<boolean>>) {
   watch(restingPhotoId, (photoId) => {
     if (!photoId || photoId === detected) return;
     detected = photoId;
-    detect(photoId, false);
+    detect(photoId, 'photo-ready');
   });
 
   /** To be called when the user chooses the tools, also when they are open already. */
   return function detectAgain() {
     detected = restingPhotoId();
-    if (detected) detect(detected, true);
+    if (detected) return detect(detected, 'category-select');
+    const { photo, status } = editor;
+    console.info(
+      `[ui] ensurePortraitDetection deferred reason=category-select photo=${photo?.id} status=${status}`,
+    );
   };
 }

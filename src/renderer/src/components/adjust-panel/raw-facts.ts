@@ -24,7 +24,7 @@ export function exposureLine(meta: RawSourceMeta): string {
 
 function shutterTime(seconds: number): string {
   if (seconds >= 10) return `${Math.round(seconds)}s`;
-  if (seconds >= 1) return `${short(seconds)}s`;
+  if (seconds >= 1) return `${seconds.toFixed(1)}s`;
   return `1/${Math.max(1, Math.round(1 / seconds))}s`;
 }
 

@@ -1,4 +1,4 @@
-import { useResizeObserver } from '@vueuse/core';
+import { useEventListener, useResizeObserver } from '@vueuse/core';
 import { computed, nextTick, onBeforeUnmount, onMounted, ref, shallowRef, watch, type Ref } from 'vue';
 import type { Point, Size } from '#shared/displayed-frame';
 import {
@@ -19,6 +19,7 @@ import {
   scrollForViewportImageCenter,
   type ScrollPosition,
 } from '../../lib/compare-viewport';
+import { keepFocusButEndTyping } from '../../lib/editable-target';
 import { useEditorStore } from '../../stores/editor';
 import { sameSize } from './shown-frame';
 
@@ -208,6 +209,14 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
     void nextTick(() => showCenter(center));
   });
 
+  // In a stage that has grown, the browser cuts the offsets before the observer tells of it.
+  let lastScroll = { scrollLeft: 0, scrollTop: 0 };
+  useEventListener(elements.stage, 'scroll', ({ currentTarget }) => {
+    const { scrollLeft, scrollTop, clientWidth, clientHeight } = currentTarget as HTMLElement;
+    const { width, height } = stageSize.value;
+    if (clientWidth === width && clientHeight === height) lastScroll = { scrollLeft, scrollTop };
+  });
+
   useResizeObserver([elements.stage, elements.leftPane, elements.rightPane], measure);
   // The observer tells after the first photo has been asked for in the stage's size.
   onMounted(measure);
@@ -223,8 +232,7 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
     if (size === last) return;
     stageSize.value = size;
     if (!zoomed.value || sideBySide.value || last.width === 0) return;
-    const { scrollLeft, scrollTop } = stage;
-    const view = { scrollLeft, scrollTop, clientWidth: last.width, clientHeight: last.height };
+    const view = { ...lastScroll, clientWidth: last.width, clientHeight: last.height };
     scrollAll(remapViewportCenter(view, zoomedSize.value, size));
   }
 
@@ -238,11 +246,12 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
   const isPanning = ref(false);
 
   function armCanvasPanHold(event: PointerEvent) {
-    if (event.button !== 0 || !editor.photo || !zoomed.value) return;
+    if (event.button !== 0 || !editor.photo) return;
+    keepFocusButEndTyping(event);
+    if (!zoomed.value) return;
     endPan();
     panPointer = { x: event.clientX, y: event.clientY };
     panHold = reduceCanvasPanHold(panHold, { type: 'down', ...panPointer });
-    event.preventDefault();
     try {
       elements.stage.value?.setPointerCapture(event.pointerId);
       panCaptureId = event.pointerId;
@@ -300,8 +309,18 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
     if (Math.abs(other.scrollTop - source.scrollTop) > 0.5) other.scrollTop = source.scrollTop;
   }
 
+  /** The part of the picture's width that the stage shows, in percent. */
+  function shownSpan() {
+    const stage = elements.stage.value?.getBoundingClientRect();
+    const frame = elements.graded.value?.getBoundingClientRect();
+    if (!stage || !frame?.width) return { left: 0, right: 100 };
+    const at = (x: number) => 100 * clampUnit((x - frame.left) / frame.width);
+    return { left: at(stage.left), right: at(stage.right) };
+  }
+
   return {
     zoomed,
+    shownSpan,
     stageSize,
     stackSize,
     sideBySideSize,

@@ -1,4 +1,5 @@
 import { computed, watch } from 'vue';
+import { clamp } from '#shared/clamp';
 import type { LibraryPhoto } from '#shared/library-types';
 import { useLibraryStore } from '../../stores/library';
 import { COLOR_LABELS } from '../photo-marks';
@@ -10,15 +11,22 @@ export function usePhotoKeys(
   choice: ReturnType<typeof usePhotoChoice>,
   view: {
     columns: () => number;
+    /** What the keys mark; the selected one of the photos shown when absent. */
+    photo?: () => LibraryPhoto | null;
     shown?: (index: number) => void;
     retouch: (photo: LibraryPhoto) => void;
   },
 ) {
   const library = useLibraryStore();
   const selectedIndex = computed(() => photos().findIndex(({ id }) => id === library.selectedPhotoId));
-  /** A photo that a filter takes away leaves the keyboard where it was. */
   let lastIndex = 0;
   watch(selectedIndex, (index) => index >= 0 && (lastIndex = index), { immediate: true });
+
+  /** A photo that a filter takes away leaves the keyboard between its neighbours. */
+  function placeAfter(step: number): number {
+    if (selectedIndex.value >= 0) return selectedIndex.value + step;
+    return clamp(lastIndex + step - (step > 0 ? 1 : 0), 0, photos().length - 1);
+  }
 
   function goTo(event: KeyboardEvent, from: number, direction: number) {
     const index = choice.goTo(event, from, direction);
@@ -32,11 +40,11 @@ export function usePhotoKeys(
 
   function onKeydown(event: KeyboardEvent) {
     const { key } = event;
-    const photo = photos()[selectedIndex.value];
+    const photo = view.photo ? view.photo() : photos()[selectedIndex.value];
     const step = stepOf(key);
     if ((event.ctrlKey || event.metaKey) && key.toLowerCase() === 'a') library.selectAllForBatch();
     else if (event.ctrlKey || event.metaKey || event.altKey) return;
-    else if (step !== 0) goTo(event, photo ? selectedIndex.value + step : lastIndex, Math.sign(step));
+    else if (step !== 0) goTo(event, placeAfter(step), Math.sign(step));
     else if (key === 'Home') goTo(event, 0, 1);
     else if (key === 'End') goTo(event, photos().length - 1, -1);
     else if (!photo) return;

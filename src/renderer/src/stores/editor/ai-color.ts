@@ -18,24 +18,34 @@ export async function runAutoColor(): Promise<boolean> {
   return done;
 }
 
+const isRunning = () => state.autoColorStatus === 'running';
+
+let lastRun = Promise.resolve(false);
+/** Rises with each run, and when its result is no longer wanted. */
+let runs = 0;
+
 /**
  * Lets the AI look at the photo as it is decoded now. The manual work stays, and a failure leaves what an
- * earlier run has found.
+ * earlier run has found. Who asks while it is at work waits for the same result.
  */
 export async function rebuildAutoColorBase({ recordUndo = true } = {}): Promise<boolean> {
-  if (!liveParams() || state.autoColorStatus === 'running') return false;
-  const current = sameNavigation();
-  const wasApplied = state.autoColorApplied;
+  if (!liveParams()) return false;
+  if (!isRunning()) lastRun = lookAtPhoto(recordUndo);
+  return lastRun;
+}
+
+async function lookAtPhoto(recordUndo: boolean): Promise<boolean> {
+  const sameOpening = sameNavigation();
+  const run = ++runs;
+  const current = () => sameOpening() && run === runs;
   state.autoColorStatus = 'running';
   state.autoColorError = null;
   state.autoColorFailure = null;
   try {
-    const aiAesthetic = await installAutoColorBase();
-    if (!current()) return false;
-    if (wasApplied && !state.autoColorApplied) {
+    const aiAesthetic = await installAutoColorBase(current);
+    if (!current()) {
       // The user has taken it back meanwhile.
-      state.autoColorStatus = 'idle';
-      await clearAutoColorBase();
+      if (sameOpening() && !state.autoColorApplied && !isRunning()) await clearAutoColorBase();
       return false;
     }
     if (recordUndo) commitImmediateUndo();
@@ -59,13 +69,23 @@ export async function rebuildAutoColorBase({ recordUndo = true } = {}): Promise<
   }
 }
 
-/** From now on the session grades on the AI's base. */
-async function installAutoColorBase(): Promise<AiAesthetic> {
-  const answer = await api.editor.runAutoColor(counters.previewSessionId ?? undefined);
-  return aestheticFromAutoColorParams(unwrapAutoColorIpc(answer));
+/** From now on the session grades on the AI's base. A decode that came meanwhile has brought another session. */
+async function installAutoColorBase(current: () => boolean): Promise<AiAesthetic> {
+  const { previewSessionId } = counters;
+  const replaced = () => current() && previewSessionId !== counters.previewSessionId;
+  try {
+    const answer = await api.editor.runAutoColor(previewSessionId ?? undefined);
+    if (!replaced()) return aestheticFromAutoColorParams(unwrapAutoColorIpc(answer));
+  } catch (failure) {
+    if (!replaced() || !isOvertaken(failure)) throw failure;
+  }
+  return installAutoColorBase(current);
 }
 
+/** The session grades on the decode again, also if the AI is still at work. */
 export async function clearAutoColorBase() {
+  runs++;
+  if (isRunning()) state.autoColorStatus = 'idle';
   try {
     await api.editor.clearAutoColor();
   } catch (failure) {

@@ -49,11 +49,11 @@ describe('writing', () => {
     expect(await failed).toEqual(['a']);
     expect(editor.syncStatusMessage).toBe('修图保存失败：ENOSPC');
 
+    // The disk has room again, and nobody does anything for it.
     main.writeFails = () => false;
-    const later = editor.persistAllPendingPhotoEditsNow();
-    await pass(100);
-    expect(await later).toEqual([]);
+    await pass(20_000);
     expect([files.get('a')?.params.exposure, files.get('b')?.params.exposure]).toEqual([0.3, 0.4]);
+    expect(editor.syncStatusMessage).toBeNull();
   });
 
   test('keeps the newest steps that fit, however much is painted', async () => {
@@ -138,6 +138,29 @@ test('a cleared edit stays cleared, also when a write was on its way', async () 
   expect(files.has('a')).toBe(false);
   expect(editor).toMatchObject({ params: { exposure: 0 }, canUndo: false, status: 'ready' });
   expect(shown()?.exposure).toBe(0);
+});
+
+test('an edit that is cleared while its photo opens does not come back with it', async () => {
+  const { editor, main, files, pass, open } = await startEditor();
+  await open(a);
+  editor.setParam('exposure', 0.5);
+  await open(b);
+  Object.assign(main, { openMs: 100, fileMs: 300 });
+  void editor.openPhoto(a);
+  void editor.clearPhotoSoftwareCache('a');
+  await pass(3000);
+  expect(editor).toMatchObject({ params: { exposure: 0 }, status: 'ready' });
+  expect(files.has('a')).toBe(false);
+});
+
+test('what was done to a photo that is still being opened is saved too before the window closes', async () => {
+  const { editor, files, pass } = await startEditor();
+  void editor.openPhoto(a);
+  editor.setParam('exposure', 0.5);
+  const saved = editor.persistAllPendingPhotoEditsNow();
+  await pass(150);
+  expect(await saved).toEqual([]);
+  expect(files.get('a')?.params.exposure).toBe(0.5);
 });
 
 test("an edit whose file could not be removed is still the photo's", async () => {

@@ -5,6 +5,7 @@ import { counters, sameNavigation } from './counters';
 import { captureLiveEdit, editedPhoto } from './live-edit';
 import { openPhoto } from './open';
 import { forgetPhotoEdit, persistPhotoEditNow, rememberPhotoEdit, unsavedPhotoIds } from './photo-edit-cache';
+import { heldWorkDone } from './quick-hand';
 import { state } from './state';
 import { scheduleClearSyncStatus } from './status-line';
 
@@ -25,6 +26,7 @@ export async function persistAllPendingPhotoEditsNow(): Promise<string[]> {
   flushCurrentPhotoEdits();
   const photoIds = unsavedPhotoIds();
   const saved = await Promise.all(photoIds.map(persistPhotoEditNow));
+  if (await heldWorkDone()) return persistAllPendingPhotoEditsNow();
   return photoIds.filter((_, index) => !saved[index]);
 }
 
@@ -43,11 +45,14 @@ export async function clearPhotoSoftwareCache(
   if (!photoId) return;
   const library = useLibraryStore();
   const photo = state.photo?.id === photoId ? state.photo : library.photos.find(({ id }) => id === photoId);
-  const live = !skipLiveReset && editedPhoto()?.id === photoId;
-  flushCurrentPhotoEdits();
-  // Until it is open anew, nothing may save what is on the screen.
-  if (live) counters.editPhotoId = null;
+  const isEdited = editedPhoto()?.id === photoId;
   const current = sameNavigation();
+  const goOnEditing = () => {
+    if (isEdited && current()) counters.editPhotoId = photoId;
+  };
+  flushCurrentPhotoEdits();
+  // Meanwhile nothing may save what is on the screen.
+  if (isEdited) counters.editPhotoId = null;
   try {
     await forgetPhotoEdit(photoId, async () => {
       const wipe = api.editor.clearPhotoSoftwareCache ?? api.editor.deletePhotoEdit;
@@ -56,14 +61,15 @@ export async function clearPhotoSoftwareCache(
     });
   } catch (failure) {
     console.error('[editor] clearPhotoSoftwareCache failed:', failure);
-    if (live && current()) counters.editPhotoId = photoId;
+    goOnEditing();
     if (!silent) state.syncStatusMessage = `清除缓存失败：${failureText(failure, '未知错误')}`;
     return;
   }
   dropRecentPreviewFramesForPhoto(photoId);
   library.bustThumbnail(photoId);
-  if (live && current()) {
-    await openPhoto(state.photo!, state.previewLongEdge, { force: true, skipRemember: true });
+  if (skipLiveReset) goOnEditing();
+  else if (state.photo?.id === photoId) {
+    await openPhoto(state.photo, state.previewLongEdge, { force: true, skipRemember: true });
   }
   if (!silent && !skipLiveReset) {
     state.syncStatusMessage = '已重置修图效果（仍在底栏；要拿掉请用「从项目中移除」）';

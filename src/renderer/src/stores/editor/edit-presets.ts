@@ -41,13 +41,14 @@ export async function applyEditPreset(presetId: string) {
   state.syncStatusMessage = `已应用预设「${preset.name}」`;
 }
 
+/** Answers whether there was an edit to save. */
 export async function saveEditPresetFromCurrent({
   name,
   categories,
   includeGeometry,
-}: Pick<EditPreset, 'name' | 'categories' | 'includeGeometry'>) {
+}: Pick<EditPreset, 'name' | 'categories' | 'includeGeometry'>): Promise<boolean> {
   const params = liveParams();
-  if (!params) return;
+  if (!params) return false;
   const { geometry } = state;
   await api.editor.saveEditPreset({
     name,
@@ -57,4 +58,5 @@ export async function saveEditPresetFromCurrent({
     ...(includeGeometry && { geometry }),
   });
   state.syncStatusMessage = `已保存预设「${presetName(name)}」`;
+  return true;
 }

@@ -163,6 +163,19 @@ test('AI colour is run on each photo anew, and stays to be done until it was', a
   for (const key of HSL_BAND_KEYS) expect(editor.params![key]).toEqual(defaultParams()[key]);
 });
 
+test('a step back to AI colour that never ran runs it', async () => {
+  const { editor, open, done } = await start({ 'editor:runAutoColor': () => aiColor(1) });
+  await open(a);
+  await done(editor.runAutoColor());
+  editor.copyCurrentEditSettings();
+  for (let paste = 0; paste < 2; paste++) await done(editor.applyCopiedEditToPhotoIds(['b']));
+  await open(b);
+  await done(editor.undo());
+  expect(editor).toMatchObject({ autoColorApplied: true, params: { blacks: -0.1 } });
+  await done(editor.undo());
+  expect(editor).toMatchObject({ autoColorApplied: false, params: { blacks: 0 } });
+});
+
 test('what can not be done is told', async () => {
   const { editor, library, open, done } = await start();
   expect(editor.copyCurrentEditSettings()).toBe(false);

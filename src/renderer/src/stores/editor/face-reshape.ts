@@ -1,6 +1,4 @@
 import type {
-  FaceReshapeGateModeId,
-  FaceReshapeKernelId,
   FaceReshapePersonGroup,
   FaceReshapeProcessParams,
   FaceReshapeScopeParams,
@@ -38,10 +36,6 @@ export async function toggleFaceIdOverlay() {}
 export function handleFaceIdPick(_faceIndex: number) {}
 
 export function setFaceGroupTagForIndex(_faceIndex: number, _group: FaceReshapePersonGroup) {}
-
-export function setReshapeKernel(_kernel: FaceReshapeKernelId) {}
-
-export function setReshapeGateMode(_mode: FaceReshapeGateModeId) {}
 
 export function setFaceReshapeParam(_key: SliderKey, _value: number) {}
 

@@ -53,11 +53,10 @@ export const useEditorStore = defineStore('editor', () => {
     ...rawDecode,
     ...editTransfer,
     ...afterOpening({ ...editPresets, ...crop }),
-    // The crop tool opens and closes at once.
+    // The crop tool opens at once.
     beginCrop: crop.beginCrop,
-    finishCrop: crop.finishCrop,
     ...watermark,
-    ...singleExport,
+    ...afterOpening(singleExport),
     ...batchPreflight,
     ...localLayers,
     ...maskTools,
@@ -69,6 +68,14 @@ export const useEditorStore = defineStore('editor', () => {
 function getters() {
   const aiCode = () => state.autoColorFailure?.code ?? state.aiHealth?.errorCode ?? 'AI_RUNTIME_MISSING';
   return {
+    /** A photo that could not be opened has nothing to adjust. */
+    isAdjustable: computed(
+      () =>
+        state.photo !== null &&
+        state.params !== null &&
+        (state.status !== 'error' || state.previewImageData !== null),
+    ),
+
     canUndo: computed(
       () => state.undoStack.length > 0 || state.pendingUndoBase !== null || state.autoColorApplied,
     ),

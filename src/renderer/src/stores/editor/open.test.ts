@@ -121,11 +121,17 @@ test('what a quick hand does to a photo that is still being opened follows, but 
   await open(a);
   void editor.openPhoto(b);
   editor.rotateClockwise();
+  editor.setAspectPreset('1:1');
+  editor.finishCrop();
   editor.beginPointerInteraction();
   for (const exposure of [0.1, 0.2, 0.3]) editor.setParam('exposure', exposure);
   editor.endInteractivePreview('pointer');
   await pass(2000);
-  expect(editor).toMatchObject({ params: { exposure: 0.3 }, geometry: { rotation: 90 } });
+  expect(editor).toMatchObject({
+    params: { exposure: 0.3 },
+    geometry: { rotation: 90, aspectPreset: '1:1' },
+    cropCommitted: true,
+  });
   expect(editor.undoStack).toHaveLength(1);
   expect(shown()).toEqual({ path: b.path, exposure: 0.3 });
   expect(files.get('b')).toMatchObject({ params: { exposure: 0.3 }, geometry: { rotation: 90 } });

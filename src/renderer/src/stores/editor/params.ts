@@ -11,6 +11,8 @@ import {
 import { shouldLiveColorPreview } from '#shared/live-color-preview';
 import type {
   ClothingBeautifyProcessParams,
+  FaceReshapeGateModeId,
+  FaceReshapeKernelId,
   ImageBeautifyProcessParams,
   ProcessParams,
   ToneCurves,
@@ -88,6 +90,15 @@ export function setClothingBeautifyField<Key extends keyof ClothingBeautifyProce
   value: ClothingBeautifyProcessParams[Key],
 ) {
   changeParams({ [key]: value });
+}
+
+/** Also leaves the calibration of edits made by an older version. */
+export function setReshapeKernel(reshapeKernel: FaceReshapeKernelId) {
+  changeParams({ reshapeKernel, reshapeEvalLegacy: null });
+}
+
+export function setReshapeGateMode(reshapeGateMode: FaceReshapeGateModeId) {
+  changeParams({ reshapeGateMode });
 }
 
 /** Several values as one step. The hue bands have their own actions and are left alone. */

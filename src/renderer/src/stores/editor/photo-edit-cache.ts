@@ -1,5 +1,6 @@
 import type { PhotoEditSnapshot } from '#shared/photo-edit-types';
 import { failureText } from '../../lib/failure-text';
+import { counters } from './counters';
 import { persistedToSnapshot, snapshotToPersisted } from './photo-edit-record';
 import { state } from './state';
 
@@ -7,13 +8,19 @@ const MAX_CACHED_EDITS = 200;
 /** The quiet that a change waits for, and the longest that it waits while others follow. */
 const PERSIST_DEBOUNCE_MS = 400;
 const PERSIST_MAX_WAIT_MS = 1000;
+/** A disk that was full may have room again. */
+const PERSIST_RETRY_MS = 15_000;
 
-/** The edits of the photos seen last, newest last. What is not in its file yet stays, with all after it. */
+const SAVE_FAILED = '修图保存失败：';
+
+/** The edits of the photos seen last, newest last. The open one stays, and what is not in its file yet with all after it. */
 const photoEditCache = new Map<string, PhotoEditSnapshot>();
 const unsaved = new Map<string, { since: number; timer?: ReturnType<typeof setTimeout> }>();
 /** What the photo's edit file is going through: one thing after the other, the newest content last. */
 const fileWork = new Map<string, Promise<unknown>>();
 const unreadable = new Set<string>();
+/** The photos whose last write failed. */
+const refused = new Set<string>();
 
 export const cachedPhotoEdit = (photoId: string) => photoEditCache.get(photoId);
 
@@ -25,6 +32,7 @@ export function cachePhotoEdit(photoId: string, edit: PhotoEditSnapshot) {
   photoEditCache.delete(photoId);
   photoEditCache.set(photoId, edit);
   for (const oldId of photoEditCache.keys()) {
+    if (oldId === counters.editPhotoId) continue;
     if (photoEditCache.size <= MAX_CACHED_EDITS || unsaved.has(oldId) || fileWork.has(oldId)) break;
     photoEditCache.delete(oldId);
   }
@@ -78,18 +86,26 @@ export function persistPhotoEditNow(photoId: string): Promise<boolean> {
     try {
       await api.editor.writePhotoEdit(photoId, snapshotToPersisted(edit));
       unreadable.delete(photoId);
+      if (refused.delete(photoId) && refused.size === 0) withdrawFailure();
       return true;
     } catch (failure) {
       console.warn('[editor] writePhotoEdit failed:', photoId, failure);
-      state.syncStatusMessage = `修图保存失败：${failureText(failure, '未知错误')}`;
-      // The next change, a batch export and the closing of the window try again.
+      state.syncStatusMessage = SAVE_FAILED + failureText(failure, '未知错误');
+      refused.add(photoId);
       if (photoEditCache.has(photoId) && !unsaved.has(photoId)) {
-        unsaved.set(photoId, { since: performance.now() });
+        const timer = setTimeout(() => persistWhenDue(photoId), PERSIST_RETRY_MS);
+        unsaved.set(photoId, { since: performance.now(), timer });
       }
       return false;
     }
   });
 }
+
+function withdrawFailure() {
+  if (state.syncStatusMessage?.startsWith(SAVE_FAILED)) state.syncStatusMessage = null;
+}
+
+export const hasRefusedEdits = () => refused.size > 0;
 
 /** The photos whose newest edit is not in its file yet. */
 export const unsavedPhotoIds = () => [...new Set([...unsaved.keys(), ...fileWork.keys()])];
@@ -100,8 +116,8 @@ export async function forgetPhotoEdit(photoId: string, removeFile: () => Promise
   forget(photoId);
   try {
     await queueFileWork(photoId, async () => {
-      forget(photoId);
       await removeFile();
+      forget(photoId);
     });
     unreadable.delete(photoId);
   } catch (failure) {
@@ -114,6 +130,7 @@ export async function forgetPhotoEdit(photoId: string, removeFile: () => Promise
 function forget(photoId: string) {
   clearTimeout(unsaved.get(photoId)?.timer);
   unsaved.delete(photoId);
+  refused.delete(photoId);
   photoEditCache.delete(photoId);
 }
 

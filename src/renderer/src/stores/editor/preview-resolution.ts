@@ -11,6 +11,7 @@ import { counters, sameNavigation } from './counters';
 import { editedPhoto } from './live-edit';
 import { ensureSkinAlpha } from './portrait';
 import { adoptNewDecode, decodeInTurn, restoreSession } from './preview-session';
+import { developSliders } from './raw-decode';
 import { renderNow } from './render';
 import { state } from './state';
 
@@ -33,13 +34,17 @@ export async function refreshPreviewResolution(
   // Kept whatever follows, so that an edge that fails is not asked for again and again.
   state.previewLongEdge = longEdge;
   try {
-    await decodeInTurn(() => decodeLarger(photo, current));
+    await decodeInTurn(async () => {
+      await decodeLarger(photo, current);
+      await developSliders(current);
+    });
     if (!current()) return;
     const { skinWanted } = await restoreSession(current);
     if (!current()) return;
 
     const cancelled = refineToken !== undefined && refineToken !== counters.refineGeneration;
-    if (!cancelled && !skipRender) {
+    // What cancelled it may have been shown before the AI's colour was back.
+    if (cancelled ? state.autoColorApplied : !skipRender) {
       await renderNow();
       if (!current()) return;
       logLumaJump(shownLuma, previousEdge, longEdge);

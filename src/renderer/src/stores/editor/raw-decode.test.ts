@@ -79,6 +79,12 @@ test('each choice is developed once, with the sliders in the pixels', async () =
   void editor.undo();
   await pass(3000);
   expect(calls.splice(0)).toEqual(['sliders 0.4 0']);
+  // Taken back while it is being developed.
+  editor.setParam('temperature', 0.9);
+  await pass(500);
+  void editor.undo();
+  await pass(4000);
+  expect(calls.splice(0)).toEqual(['sliders 0.9 0', 'sliders 0.4 0']);
 
   void editor.setRawWbMode('cloudy');
   void editor.setRawLensCorrect(false);
@@ -118,4 +124,16 @@ test('a larger decode and a choice made meanwhile do not undo each other', async
   const expected = { rawSource: 'libraw', rawWbMode: 'daylight' };
   expect(editor).toMatchObject({ ...expected, rawDenoiseMode: 'light', previewLongEdge: 3000 });
   expect(developed()).toMatchObject({ ...expected, denoiseMode: 'light' });
+});
+
+test('a pasted development wins over a choice that is still being developed', async () => {
+  const { editor, open, pass, developed } = await startWithRaw();
+  void editor.setRawDenoiseMode('off');
+  await pass(3000);
+  editor.copyCurrentEditSettings();
+  await open(photo('b', { path: '/photos/b.dng' }));
+  void editor.setRawDenoiseMode('light');
+  void editor.applyCopiedEditToPhotoIds([]);
+  await pass(6000);
+  expect([editor.rawDenoiseMode, developed().denoiseMode]).toEqual(['off', 'off']);
 });

@@ -76,8 +76,11 @@ export async function applyRawChoices(choices: PhotoRawChoices) {
   const done = await developAs('applyRawChoices', {
     ask: (longEdge) => api.editor.openPreview(path, longEdge, options),
     outcome: ({ decodeSource: rawSource = options.rawSource, wbMode }) => ({
+      // A choice made just before may have been answered meanwhile: none of them may be left as it was.
       rawSource,
-      ...(rawSource === 'libraw' && wbMode && { rawWbMode: wbMode }),
+      rawWbMode: (rawSource === 'libraw' && wbMode) || options.rawWbMode,
+      lensCorrect: options.lensCorrect,
+      rawDenoiseMode: options.denoiseMode,
       rawWbSyncedTemperature: options.wbTemperature,
       rawWbSyncedTint: options.wbTint,
     }),
@@ -128,28 +131,35 @@ function slidersMoved(): boolean {
   return temperature !== state.rawWbSyncedTemperature || tint !== state.rawWbSyncedTint;
 }
 
-async function developSliders(current: () => boolean): Promise<boolean> {
-  if (!current() || !slidersMoved()) return false;
-  const { temperature, tint } = liveParams()!;
-  // The picture stays in sight: the hand has only let go of a slider.
-  if (state.status !== 'loading') state.status = 'rendering';
-  const development: Development = {
-    ask: (longEdge, sessionId) => api.editor.setRawWbSliders(temperature, tint, longEdge, sessionId),
-    outcome: ({ decodeSource: rawSource = 'libraw', wbMode: rawWbMode = state.rawWbMode }) => ({
-      rawSource,
-      rawWbMode,
-      rawWbSyncedTemperature: temperature,
-      rawWbSyncedTint: tint,
-    }),
-  };
+/**
+ * Also what moves back meanwhile: that change had nothing to develop when it came to rest. A hand still at work
+ * comes here by itself.
+ */
+export async function developSliders(current: () => boolean): Promise<boolean> {
+  let developed = false;
   try {
-    await develop(development, current);
-    return true;
+    while (current() && !counters.interactiveBurstActive && slidersMoved()) {
+      // The picture stays in sight: the hand has only let go of a slider.
+      if (state.status !== 'loading') state.status = 'rendering';
+      const { temperature, tint } = liveParams()!;
+      await develop(withSliders(temperature, tint), current);
+      developed = true;
+    }
   } catch (failure) {
     tellFailure('syncRawKelvinDecode', failure, current);
-    return false;
   }
+  return developed;
 }
+
+const withSliders = (temperature: number, tint: number): Development => ({
+  ask: (longEdge, sessionId) => api.editor.setRawWbSliders(temperature, tint, longEdge, sessionId),
+  outcome: ({ decodeSource: rawSource = 'libraw', wbMode: rawWbMode = state.rawWbMode }) => ({
+    rawSource,
+    rawWbMode,
+    rawWbSyncedTemperature: temperature,
+    rawWbSyncedTint: tint,
+  }),
+});
 
 async function develop({ ask, outcome }: Development, current: () => boolean) {
   if (!current()) return;
@@ -157,7 +167,8 @@ async function develop({ ask, outcome }: Development, current: () => boolean) {
   if (!current()) return;
   adoptNewDecode(opened);
   Object.assign(state, outcome(opened.raw ?? {}), {
-    autoColorStatus: 'idle',
+    // The AI at work goes on with this decode.
+    autoColorStatus: state.autoColorStatus === 'running' ? 'running' : 'idle',
     autoColorError: null,
     autoColorFailure: null,
     // People may stand elsewhere once the lens is corrected: who needs them looks again.

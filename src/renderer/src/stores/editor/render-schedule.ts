@@ -95,6 +95,7 @@ export function endInteractivePreview(reason: PreviewSettleReason = 'fallback') 
   counters.settleRequestedForRevision = counters.paramsRevision;
   closeBurst();
   counters.pendingSettleReason = reason;
+  state.previewStale = true;
   commitPendingUndo();
   flushCurrentPhotoEdits();
   void settle();

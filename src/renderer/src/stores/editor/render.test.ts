@@ -58,6 +58,20 @@ test('a change shows with the first frame that can hold it', async () => {
   expect(answered).toEqual([movedAt]);
 });
 
+test('the hand does not wait for a full frame on its way', async () => {
+  const { editor, main, pass, shown } = await withOpenPhoto();
+  main.renderMs = 1000;
+  void editor.patchParams({ exposure: 0.1 });
+  await pass(100);
+  main.renderMs = 8;
+  editor.setParam('exposure', 0.5);
+  await pass(10);
+  expect(shown()?.exposure).toBe(0.5);
+  await pass(2000);
+  expect(shown()?.exposure).toBe(0.5);
+  expect(editor).toMatchObject({ status: 'ready', lastPresentedPreviewPass: 'settle', previewStale: false });
+});
+
 test.each<[string, (editor: Awaited<ReturnType<typeof withOpenPhoto>>['editor']) => void, unknown[]]>([
   ['no pointer and no end', (editor) => editor.setParam('sharpen', 0.2), [['settle', 'fallback', 0]]],
   [

@@ -19,11 +19,20 @@ import { state } from './state';
 
 interface Render {
   epoch: number;
+  /** Null until it has been sent. */
+  pass: PreviewPass | null;
   done: Promise<void>;
   next: Promise<void> | null;
 }
 
 let running: Render | null = null;
+
+/** The main process ends a full frame as soon as it is asked for another one: a hand at work must not wait for it. */
+const givesWay = ({ pass }: Render) =>
+  pass !== null &&
+  pass !== 'drag' &&
+  counters.interactiveBurstActive &&
+  counters.pendingPreviewPass === 'drag';
 
 /**
  * One render is on its way and one follows, with whatever the edit is by then. The answer comes when the render
@@ -33,19 +42,19 @@ export function renderNow(): Promise<void> {
   if (!liveParams()) return Promise.resolve();
   const epoch = counters.renderEpoch;
   const before = running;
-  if (before?.epoch === epoch) {
+  if (before?.epoch === epoch && !givesWay(before)) {
     before.next ??= before.done.then(() => (epoch === counters.renderEpoch ? renderNow() : undefined));
     return before.next;
   }
-  const render: Render = { epoch, done: Promise.resolve(), next: null };
+  const render: Render = { epoch, pass: null, done: Promise.resolve(), next: null };
   running = render;
-  render.done = performRender().finally(() => {
+  render.done = performRender(render).finally(() => {
     if (running === render) running = null;
   });
   return render.done;
 }
 
-async function performRender() {
+async function performRender(render: Render) {
   const photoId = state.photo!.id;
   const startedAt = performance.now();
   const startedSeq = ++counters.renderSeq;
@@ -67,7 +76,7 @@ async function performRender() {
     const params = state.params!;
     // An opened photo's first frame is small too, and answers no slider.
     const inputTs = counters.interactiveBurstActive ? counters.lastSliderInputTs : null;
-    pass = counters.pendingPreviewPass;
+    pass = render.pass = counters.pendingPreviewPass;
     sentRevision = counters.paramsRevision;
     sentSessionId = counters.previewSessionId;
     counters.sentRevision = sentRevision;
@@ -106,8 +115,11 @@ const followsTheHand = (pass: PreviewPass, revision: number) =>
 
 /** What made a frame useless mostly renders by itself. Where nothing does, the newest state still has to show. */
 function replaceOvertaken(sentRevision: number, sentSessionId: string | null) {
-  const outdated = sentRevision !== counters.paramsRevision || sentSessionId !== counters.previewSessionId;
-  if (outdated && !counters.interactiveBurstActive) void renderNow();
+  const otherSession = sentSessionId !== counters.previewSessionId;
+  const outdated = otherSession || sentRevision !== counters.paramsRevision;
+  // The next move brings the next small frame, but the hand may rest just when a larger decode takes over.
+  const handWaits = otherSession && counters.pendingPreviewPass === 'drag';
+  if (outdated && (handWaits || !counters.interactiveBurstActive)) void renderNow();
   else if (state.status === 'rendering') state.status = 'ready';
 }
 

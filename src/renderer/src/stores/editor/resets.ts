@@ -34,7 +34,7 @@ async function backToDefaults({ withGeometry }: { withGeometry: boolean }): Prom
   const current = sameNavigation();
   const defaults = await loadDefaultParams();
   if (!current() || !liveParams()) return false;
-  const { autoColorApplied } = state;
+  const withAutoColor = state.autoColorApplied || state.autoColorStatus === 'running';
   commitImmediateUndo({ withGeometry });
   state.params = {
     ...defaults,
@@ -53,7 +53,7 @@ async function backToDefaults({ withGeometry }: { withGeometry: boolean }): Prom
     state.previewPaintEpoch++;
   }
   void persistCurrentPhotoEditsNow();
-  if (autoColorApplied) await clearAutoColorBase();
+  if (withAutoColor) await clearAutoColorBase();
   if (current()) await renderEdit();
   return current();
 }

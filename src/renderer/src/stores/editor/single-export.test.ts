@@ -54,6 +54,12 @@ test('the open photo is exported as it is seen, and named though another one is 
   await pass(1000);
   expect(editor).toMatchObject({ exportStatus: 'error', exportError: '磁盘已满' });
   expect(useLibraryStore().exportedIds).toEqual(['a']);
+
+  answer = '/out/c.jpg';
+  void editor.openPhoto(photo('c'));
+  void editor.exportImage('jpeg', 90);
+  await pass(2000);
+  expect(editor).toMatchObject({ exportStatus: 'idle', lastExportPath: '/out/c.jpg' });
 });
 
 test('the preflight names the photos whose faces or pose are not known', async () => {

@@ -97,3 +97,31 @@ test('AI colour and manual work leave each other alone', async () => {
   });
   expect(files.get('a')).toMatchObject({ autoColorApplied: false });
 });
+
+test('AI colour is run on the decode that is there in the end', async () => {
+  const seen: (string | undefined)[] = [];
+  const { editor, pass, open } = await startEditor({
+    'editor:runAutoColor': async (previewSessionId) => {
+      seen.push(previewSessionId);
+      await new Promise((resolve) => setTimeout(resolve, 500));
+      return {
+        ok: true,
+        params: { ...defaultParams(), blacks: -0.1, bandIndex: 0, coverage: 1, strength: 1 },
+      };
+    },
+  });
+  await open(a);
+  void editor.runAutoColor();
+  void editor.refreshPreviewResolution(3000);
+  await pass(3000);
+  expect(seen).toHaveLength(2);
+  expect(seen.at(-1)).toBe(editor.currentPreviewSessionId());
+  expect(editor).toMatchObject({ autoColorApplied: true, undoStack: { length: 1 } });
+
+  await open(photo('b'));
+  void editor.runAutoColor();
+  await pass(100);
+  void editor.resetAllEdits();
+  await pass(3000);
+  expect(editor).toMatchObject({ autoColorApplied: false, autoColorStatus: 'idle', params: { blacks: 0 } });
+});

@@ -84,15 +84,17 @@ async function showStep(step: GradeSnapshot) {
 /** The state shows the step at once; the session's AI colour follows. */
 export async function applyGradeSnapshot(step: GradeSnapshot) {
   const had = state.autoColorApplied;
+  // A step of a photo that was given AI colour before it was ever open.
+  const toBeRun = step.autoColorApplied && !step.aiAesthetic;
   state.manualDelta = step.manualDelta;
   state.aiAesthetic = step.aiAesthetic;
   state.autoColorApplied = step.autoColorApplied;
-  counters.pendingAutoColorReplay = step.autoColorApplied && !step.aiAesthetic;
+  counters.pendingAutoColorReplay = toBeRun;
   state.params = completeParams(step.params);
   if (step.display) Object.assign(state, step.display);
   syncParamsFromLayers();
   if (had && !step.autoColorApplied) await clearAutoColorBase();
-  if (!had && step.autoColorApplied) await rebuildAutoColorBase({ recordUndo: false });
+  if (toBeRun || (!had && step.autoColorApplied)) await rebuildAutoColorBase({ recordUndo: false });
 }
 
 /** Takes the AI's colour away and leaves the manual work. */

@@ -48,7 +48,10 @@ export function loadingActions(state: LibraryState) {
   function applyPhotoIdRemapsToLocalState(remaps: readonly PhotoIdRemap[]) {
     if (remaps.length === 0) return;
     state.marks.value = remapIdKeyedRecord(state.marks.value, remaps);
-    persistMarks(state);
+    persistMarks(
+      state,
+      remaps.flatMap(({ from, to }) => [from, to]),
+    );
     const exported = remapIdKeyedSet(state.exportedIds.value, remaps);
     if (exported.join() !== state.exportedIds.value.join()) {
       state.exportedIds.value = exported;
@@ -152,8 +155,11 @@ export function loadingActions(state: LibraryState) {
     void sync();
   }
 
-  /** The photos may arrive when another project is open: they still go where the user put them. */
-  async function addWhenFound(find: () => Promise<LibraryPhoto[] | null>, name: string) {
+  /**
+   * The photos may arrive when another project is open: they still go where the user put them. Answers whether
+   * there were any.
+   */
+  async function addWhenFound(find: () => Promise<LibraryPhoto[] | null>, name: string): Promise<boolean> {
     const workspace = useWorkspaceStore();
     const projectId = workspace.activeProjectId;
     const isCurrent = followLoad();
@@ -167,9 +173,11 @@ export function loadingActions(state: LibraryState) {
           found.map(({ path }) => path),
         );
       }
+      return found.length > 0;
     } catch (failure) {
       console.error(`[library] ${name} failed:`, failure);
       if (isCurrent()) fail(failure);
+      return false;
     }
   }
 
@@ -187,10 +195,10 @@ export function loadingActions(state: LibraryState) {
         return chosen;
       }, 'openPhotos');
     },
-    async addPathsFromDrop(paths: readonly string[]) {
-      if (paths.length === 0) return;
+    async addPathsFromDrop(paths: readonly string[]): Promise<boolean> {
+      if (paths.length === 0) return false;
       console.info(`[library] addPathsFromDrop: ${paths.length} path(s) dropped`);
-      await addWhenFound(async () => {
+      return addWhenFound(async () => {
         const found = await api.library.resolvePaths([...paths]);
         console.info(`[library] addPathsFromDrop: resolved to ${found.length} photo(s)`);
         return found;

@@ -41,9 +41,9 @@ export function asFound(photo: LibraryPhoto, id = photo.id): LibraryPhoto {
 
 export const asMissing = (photo: LibraryPhoto): LibraryPhoto => ({ ...asFound(photo), missing: true });
 
-/** Exactly the fields that a list is stored with. */
-export const snapshotPhotos = (photos: readonly LibraryPhoto[]): LibraryPhoto[] =>
-  photos.map((photo) => (photo.missing ? asMissing(photo) : asFound(photo)));
+/** Exactly the fields that a photo is stored with. */
+export const snapshotPhoto = (photo: LibraryPhoto) => (photo.missing ? asMissing(photo) : asFound(photo));
+export const snapshotPhotos = (photos: readonly LibraryPhoto[]) => photos.map(snapshotPhoto);
 
 /** The photo that shows when none is chosen. */
 export const firstPresent = (photos: readonly LibraryPhoto[]): LibraryPhoto | undefined =>

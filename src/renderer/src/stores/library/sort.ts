@@ -1,4 +1,10 @@
-import type { LibraryPhoto, PhotoColorLabel, PhotoFlag, PhotoMarks } from '#shared/library-types';
+import {
+  DEFAULT_PHOTO_MARKS,
+  type LibraryPhoto,
+  type PhotoColorLabel,
+  type PhotoFlag,
+  type PhotoMarks,
+} from '#shared/library-types';
 import { compareNames } from '#shared/photo-files';
 
 export type PhotoSortKey = 'manual' | 'name' | 'rating' | 'flag' | 'color' | 'marks';
@@ -33,4 +39,22 @@ export function comparePhotosBySort(
 ): number {
   const weight = weights[key];
   return (weight && weight(marksOf(b)) - weight(marksOf(a))) || compareNames(a.name, b.name);
+}
+
+/** Of photos in name order, which those that weigh the same keep: names are slow to compare. */
+export function sortByMarks(
+  photos: readonly LibraryPhoto[],
+  key: PhotoSortKey,
+  readMarks: () => Readonly<Record<string, PhotoMarks>>,
+): readonly LibraryPhoto[] {
+  const weight = weights[key];
+  // Without a look at the marks: else each star would have every list sifted again.
+  if (!weight) return photos;
+  const marks = readMarks();
+  const byWeight = new Map<number, LibraryPhoto[]>();
+  for (const photo of photos) {
+    const group = weight(marks[photo.id] ?? DEFAULT_PHOTO_MARKS);
+    if (!byWeight.get(group)?.push(photo)) byWeight.set(group, [photo]);
+  }
+  return [...byWeight].sort(([a], [b]) => b - a).flatMap(([, group]) => group);
 }

@@ -1,7 +1,8 @@
 import { computed, ref, shallowRef } from 'vue';
-import { DEFAULT_PHOTO_MARKS, type LibraryPhoto, type PhotoMarks } from '#shared/library-types';
-import { loadStored, store } from '../../lib/stored-value';
-import { comparePhotosBySort, type PhotoSortKey } from './sort';
+import type { LibraryPhoto, PhotoMarks } from '#shared/library-types';
+import { inNameOrder } from '#shared/photo-files';
+import { loadStored, loadStoredRecord, store, storeRecord } from '../../lib/stored-value';
+import { sortByMarks, type PhotoSortKey } from './sort';
 
 export const MARKS_STORAGE_KEY = 'pellux-studio.photo-marks.v1';
 export const EXPORTED_STORAGE_KEY = 'pellux-studio.exported-ids.v1';
@@ -9,7 +10,10 @@ export const EXPORTED_STORAGE_KEY = 'pellux-studio.exported-ids.v1';
 export type MarksById = Record<string, PhotoMarks>;
 export type LibraryState = ReturnType<typeof createLibraryState>;
 
-/** Lists and maps hold tens of thousands of photos: they are replaced whole and never watched inside. */
+/**
+ * Lists and maps hold tens of thousands of photos: they are never watched inside, and replaced whole. Only the
+ * marks change entry by entry: those of many shoots take longer to copy than a star may take.
+ */
 export function createLibraryState() {
   const folderPath = ref<string | null>(null);
   const photos = shallowRef<LibraryPhoto[]>([]);
@@ -29,6 +33,7 @@ export function createLibraryState() {
   const unreadableVersions = shallowRef<ReadonlyMap<string, string>>(new Map());
 
   const photosById = computed(() => new Map(photos.value.map((photo) => [photo.id, photo])));
+  const photosByName = computed(() => inNameOrder(photos.value));
 
   return {
     folderPath,
@@ -52,30 +57,23 @@ export function createLibraryState() {
       const chosen = new Set(batchSelectedIds.value);
       return photos.value.filter(({ id, missing }) => chosen.has(id) && !missing);
     }),
-    sortedPhotos: computed(() => sortPhotos(photos.value, sortKey.value, () => marks.value)),
+    sortedPhotos: computed(() => {
+      if (sortKey.value === 'manual') return [...photos.value];
+      return sortByMarks(photosByName.value, sortKey.value, () => marks.value);
+    }),
   };
 }
 
-function sortPhotos(photos: readonly LibraryPhoto[], key: PhotoSortKey, marks: () => MarksById) {
-  if (key === 'manual') return [...photos];
-  // Read only by the orders that need them: a star does not sort the names again.
-  const marksOf = ({ id }: LibraryPhoto) => marks()[id] ?? DEFAULT_PHOTO_MARKS;
-  return [...photos].sort((a, b) => comparePhotosBySort(a, b, key, marksOf));
-}
-
-function loadMarks(): MarksById {
-  const isRecord = (value: unknown) => typeof value === 'object' && value !== null && !Array.isArray(value);
-  const what = '[library] failed to load persisted marks';
-  return (loadStored(MARKS_STORAGE_KEY, what, isRecord) ?? {}) as MarksById;
-}
+const loadMarks = (): MarksById =>
+  loadStoredRecord(MARKS_STORAGE_KEY, '[library] failed to load persisted marks');
 
 function loadExportedIds(): string[] {
   const what = '[library] failed to load exported ids';
   return (loadStored(EXPORTED_STORAGE_KEY, what, Array.isArray) ?? []) as string[];
 }
 
-export function persistMarks({ marks }: LibraryState) {
-  store(MARKS_STORAGE_KEY, '[library] failed to persist marks', () => marks.value);
+export function persistMarks({ marks }: LibraryState, changedIds: readonly string[]) {
+  storeRecord(MARKS_STORAGE_KEY, '[library] failed to persist marks', () => marks.value, changedIds);
 }
 
 export function persistExportedIds({ exportedIds }: LibraryState) {

@@ -5,7 +5,7 @@ import { nextFrame } from '../../lib/next-frame';
 import { classifyDropAgainstRoot } from '../../lib/project-drop';
 import { commonParentDir, projectNameFromPaths } from '../../lib/project-naming';
 import { useLibraryStore } from '../library';
-import { asFound, isInFolder, mergePhotosByPath } from '../library/merge';
+import { asFound, inListOrder, isInFolder, mergePhotosByPath } from '../library/merge';
 import { rememberAdded, type lifecycleActions } from './lifecycle';
 import type { openingActions } from './opening';
 import {
@@ -266,7 +266,9 @@ export function importActions(
       const found = await api.library.resolvePaths(paths);
       if (found.length === 0) return 0;
       const known = await storedPhotos(project);
-      const photos = mergePhotosByPath(known, found);
+      // Opened meanwhile: what counts is the list on show now.
+      if (activeProjectId.value === id) return addPhotosToProject(id, paths);
+      const photos = inListOrder(mergePhotosByPath(known, found), known);
       added = photos.length - known.length;
       const { editedCount } = project;
       describeList(project, photos, library.exportedIds);
@@ -312,5 +314,6 @@ export function importActions(
 function keepKnown(scanned: readonly LibraryPhoto[], folder: string, known: readonly LibraryPhoto[]) {
   const ids = new Map(known.map(({ path, id }) => [path, id]));
   const outside = known.filter(({ path }) => !isInFolder(path, folder));
-  return [...scanned.map((photo) => asFound(photo, ids.get(photo.path))), ...outside];
+  const inside = scanned.map((photo) => asFound(photo, ids.get(photo.path)));
+  return inListOrder([...inside, ...outside], known);
 }

@@ -2,7 +2,14 @@ import type { LibraryPhoto, ProjectRecord } from '#shared/library-types';
 import { isPhotoFile } from '#shared/photo-files';
 import { pathBasename } from '../../lib/project-naming';
 import { useLibraryStore } from '../library';
-import { asFound, asMissing, firstPresent, isInFolder, mergePhotosByPath } from '../library/merge';
+import {
+  asFound,
+  asMissing,
+  firstPresent,
+  inListOrder,
+  isInFolder,
+  mergePhotosByPath,
+} from '../library/merge';
 import type { lifecycleActions } from './lifecycle';
 import {
   describeList,
@@ -48,9 +55,9 @@ export function openingActions(
   }
 
   async function openProject(id: string): Promise<void> {
-    if (activeProjectId.value && activeProjectId.value !== id) await backToHome();
     const project = find(id);
     if (!project || project.deletedAt) return;
+    if (activeProjectId.value && activeProjectId.value !== id) await backToHome();
     const isWanted = beginEntering();
     const photos = await storedPhotos(project);
     if (!isWanted() || !(await enterProject(id, photos, isWanted))) return;
@@ -87,10 +94,14 @@ export function openingActions(
 
   /** Never touches the library's list: the editor is bound to it. The caller writes the projects. */
   async function refreshProjectIndex(project: ProjectRecord): Promise<void> {
+    const { updatedAt } = project;
     const mode = projectSourceMode(project);
     const known = await storedPhotos(project);
-    const photos =
+    const found =
       mode === 'selection' ? await checkSelection(project, known) : await rescanFolder(project, known);
+    // Opened or added to meanwhile: its list is newer than this one.
+    if (activeProjectId.value === project.id || project.updatedAt !== updatedAt) return;
+    const photos = inListOrder(found, known);
     describeList(project, photos, useLibraryStore().exportedIds);
     project.sourceMode = mode;
     if (mode === 'folder' && !project.sources?.length) project.sources = [project.path];
@@ -154,18 +165,26 @@ export function openingActions(
       const coverless = projects.value.filter(({ coverPhotoIds }) => !coverPhotoIds?.length);
       if (coverless.length > 0) await refreshAll(coverless, 'refreshProjectCovers');
     },
-    /** After a start the main process serves no thumbnails until it has seen the projects' indexes. */
-    async hydrateHomeThumbRegistry({ inTrash = false } = {}) {
-      for (const { id, deletedAt, coverPhotoIds, photos = [] } of [...projects.value]) {
-        const hasCovers = Boolean(coverPhotoIds?.length) || photos.length > 0;
-        if (Boolean(deletedAt) !== inTrash || !hasCovers) continue;
-        try {
-          const index = await api.library.readPhotoIndex(id);
-          if (!index?.length && photos.length > 0) await api.library.writePhotoIndex(id, photos);
-        } catch (error) {
-          console.error('[workspace] hydrateHomeThumbRegistry failed:', id, error);
-        }
+    /**
+     * After a start the main process serves no thumbnails until it has seen the photos. To read the whole index
+     * of every project would hold the covers up for seconds.
+     */
+    async hydrateHomeThumbRegistry() {
+      const covers: LibraryPhoto[] = [];
+      const elsewhere: ProjectRecord[] = [];
+      for (const project of projects.value) {
+        const ids = new Set(project.coverPhotoIds);
+        const found = (project.photos ?? []).filter(({ id }) => ids.has(id));
+        covers.push(...found);
+        if (found.length < ids.size) elsewhere.push(project);
       }
+      try {
+        await api.library.registerCovers(covers);
+      } catch (error) {
+        console.error('[workspace] hydrateHomeThumbRegistry failed:', error);
+      }
+      // Where the first hundreds of photos are gone, the covers come after them.
+      for (const project of elsewhere) await storedPhotos(project);
     },
   };
 }
