@@ -115,11 +115,13 @@ export function cloneAiAesthetic(layer: AiAesthetic): AiAesthetic {
 
 /** `params` go through a text form, as they do on disk and across the bridge. */
 export function cloneGradeSnapshot(snapshot: GradeSnapshot): GradeSnapshot {
+  const { params, display } = JSON.parse(JSON.stringify(snapshot)) as GradeSnapshot;
   return {
-    params: JSON.parse(JSON.stringify(snapshot.params)) as ProcessParams,
+    params,
     manualDelta: cloneManualDelta(snapshot.manualDelta),
     aiAesthetic: snapshot.aiAesthetic ? cloneAiAesthetic(snapshot.aiAesthetic) : null,
     autoColorApplied: snapshot.autoColorApplied,
+    ...(display && { display }),
   };
 }
 

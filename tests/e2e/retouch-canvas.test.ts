@@ -118,9 +118,10 @@ test('a photo is levelled with the hand, cropped to a ratio, turned, and the scr
 
   await page.getByRole('button', { name: '1:1' }).click();
   const corner = (await page.getByRole('button', { name: /^右下角/ }).boundingBox())!;
-  await drag({ x: corner.x + 7, y: corner.y + 7 }, { x: corner.x - 80, y: corner.y - 20 });
+  await drag({ x: corner.x + 7, y: corner.y + 7 }, { x: corner.x - 300, y: corner.y - 250 });
   await page.getByRole('button', { name: '完成裁剪' }).click();
   await expect.poll(shownRatio).toBeCloseTo(1, 1);
+  expect((await boxOf('效果图')).height, 'as large as the stage').toBe((await stageBox()).height);
 
   await page.getByRole('tab', { name: '裁剪旋转' }).click();
   await page.getByRole('button', { name: '↻ 90°' }).click();

@@ -14,7 +14,7 @@ import {
   floatsOf,
   openJpeg,
   openPhoto,
-  imageKindOf,
+  isCameraFile,
   readPixels,
   readSamples,
   sizeOfPhoto,
@@ -86,13 +86,6 @@ async function readSource(
     return (await decodeEmbedded(sourcePath, longEdge)) ?? develop(sourcePath, longEdge, RAW_DECODE_DEFAULTS);
   }
   return develop(sourcePath, longEdge, choices);
-}
-
-/** A photo with a RAW file's name stays a photo. */
-async function isCameraFile(sourcePath: string): Promise<boolean> {
-  if (!isRawFile(sourcePath)) return false;
-  const kind = await imageKindOf(sourcePath);
-  return kind === undefined || kind === 'tif';
 }
 
 async function develop(

@@ -1,6 +1,7 @@
 import { open } from 'node:fs/promises';
 import sharp, { type Sharp } from 'sharp';
 import type { Size } from '#shared/displayed-frame';
+import { isRawFile } from '#shared/photo-files';
 import type { PixelRect } from '#shared/preview-inspect-tiles';
 import { framePicture, heifSize, readHeif } from '#pellux-native';
 import { SIGNATURE_BYTES, sniffImageKindFromBytes, type ImageKind } from '../library/image-sniff';
@@ -51,6 +52,13 @@ export async function imageKindOf(sourcePath: string): Promise<ImageKind | undef
   } finally {
     await file.close();
   }
+}
+
+/** A photo with a RAW file's name stays a photo. */
+export async function isCameraFile(sourcePath: string): Promise<boolean> {
+  if (!isRawFile(sourcePath)) return false;
+  const kind = await imageKindOf(sourcePath);
+  return kind === undefined || kind === 'tif';
 }
 
 interface ReadOptions {

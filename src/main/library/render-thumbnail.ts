@@ -1,6 +1,5 @@
 import sharp from 'sharp';
-import { isRawFile } from '#shared/photo-files';
-import { openPhoto } from '../editor/photo-codec';
+import { isCameraFile, openPhoto } from '../editor/photo-codec';
 import { rawPreviewJpeg } from '../editor/raw-embedded-preview';
 
 /** Upright, in sRGB, its long edge at most as asked. */
@@ -9,7 +8,7 @@ export async function renderThumbnail(
   longEdge: number,
   quality: number,
 ): Promise<Uint8Array> {
-  const photo = isRawFile(sourcePath)
+  const photo = (await isCameraFile(sourcePath))
     ? sharp(await rawPreviewJpeg(sourcePath, longEdge))
     : await openPhoto(sourcePath);
   return photo

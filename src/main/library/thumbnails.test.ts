@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, rm, stat, utimes, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -83,6 +83,12 @@ test('a RAW photo shows upright, whether its camera has left a picture in it or 
   expect(await sizeOf(await getThumbnailPath(cache, 'with', raw, 0))).toEqual([360, 480]);
   await writeDng(raw, { width, height, rgb }, { orientation: 6 });
   expect(await sizeOf(await getThumbnailPath(cache, 'without', raw, 0))).toEqual([360, 480]);
+});
+
+test("a photo under a RAW file's name shows like any other", async () => {
+  const path = join(folder, 'a.NEF');
+  await rename(source, path);
+  expect(await sizeOf(await getThumbnailPath(cache, 'a', path, 0))).toEqual([480, 360]);
 });
 
 test('a photo that can not be read fails and leaves nothing behind', async () => {

@@ -15,11 +15,11 @@ export function isEditableTarget(target: EventTarget | null): boolean {
 }
 
 /**
- * For a press on the picture: it leaves the keyboard where it is, so that the arrows go on from photo to photo,
- * but what one was typing is done.
+ * For a press on the picture: the arrows go on from photo to photo, but what has keys of its own gives them back,
+ * and what one was typing is done.
  */
-export function keepFocusButEndTyping(press: PointerEvent) {
+export function takeKeysBack(press: PointerEvent) {
   press.preventDefault();
   const { activeElement } = document;
-  if (activeElement instanceof HTMLInputElement) activeElement.blur();
+  if (activeElement instanceof HTMLElement && isEditableTarget(activeElement)) activeElement.blur();
 }

@@ -5,9 +5,11 @@ type Form = () => unknown;
 /** Characters. What is longer takes a moment to write: the screen shows the change first. */
 const LONG_VALUE = 200_000;
 const LONG_VALUE_PAUSE_MS = 100;
-/** A value that can be shorter should be. */
-const TOO_LONG_VALUE = 4_000_000;
+/** A value that can be shorter should be: it would take a frame with each change. */
+const TOO_LONG_VALUE = 2_000_000;
 const lengths = new Map<string, number>();
+/** By key, the fullest form that was not too long. */
+const usedForms = new Map<string, number>();
 /** By key, what is still to be written. */
 const waiting = new Map<string, () => void>();
 const timers = new Set<string>();
@@ -22,6 +24,7 @@ export function loadStored(key: string, what: string, isUsable: (value: unknown)
     text = localStorage.getItem(key);
     if (text === null) return undefined;
     lengths.set(key, text.length);
+    usedForms.delete(key);
     const value: unknown = JSON.parse(text);
     if (isUsable(value)) return value;
     console.error(`${what}: not in the expected form`);
@@ -72,12 +75,13 @@ export function finishStoring() {
 /** Answers whether one of the forms was stored. */
 function write(key: string, what: string, forms: readonly Form[]): boolean {
   let failure: unknown;
-  for (const form of forms) {
+  for (let i = usedForms.get(key) ?? 0; i < forms.length; i++) {
     try {
-      const text = JSON.stringify(form());
-      if (text.length > TOO_LONG_VALUE && form !== forms.at(-1)) continue;
+      const text = JSON.stringify(forms[i]());
+      if (text.length > TOO_LONG_VALUE && i < forms.length - 1) continue;
       localStorage.setItem(key, text);
       lengths.set(key, text.length);
+      usedForms.set(key, i);
       return true;
     } catch (error) {
       failure = error;

@@ -176,6 +176,18 @@ describe('a photo whose thumbnail failed', () => {
     expect(page.library.writePhotoIndex).toHaveBeenCalledTimes(1);
   });
 
+  test('shows again when its drive is back', async () => {
+    page.disk.delete('/shoot/b.jpg');
+    const ids = library.photos.map(({ id }) => id);
+    await Promise.all(ids.map((id) => library.confirmMissing(id)));
+    await library.lookForMissing();
+    expect(namesOf(library.photos)).toEqual(['a.jpg', 'b.jpg?']);
+    page.addFiles('/shoot/b.jpg');
+    await library.lookForMissing();
+    expect(namesOf(library.photos)).toEqual(['a.jpg', 'b.jpg']);
+    expect(library.photos.map(({ id }) => id)).toEqual(ids);
+  });
+
   test('is tried once for each version of its file, and then counts as unreadable', async () => {
     const ask = vi.fn(async () => ({ ok: false, status: 404 }));
     vi.stubGlobal('fetch', ask);
@@ -189,4 +201,35 @@ describe('a photo whose thumbnail failed', () => {
     await library.refreshFolderInBackground('/shoot');
     expect(library.isUnreadable(library.photos[0])).toBe(false);
   });
+});
+
+test('a full reopen looks at each saved photo, and a late one leaves the list alone', async () => {
+  page.addFiles('/shoot/a.jpg', '/shoot/new.jpg', '/elsewhere/c.jpg');
+  const id = () => crypto.randomUUID();
+  const saved = [
+    photo('a', { id: id() }),
+    photo('gone', { id: id() }),
+    photo('c', { id: id(), path: '/elsewhere/c.jpg' }),
+  ];
+  await library.loadProjectPhotos('/shoot', saved);
+  const shown = library.photos.map(({ id, name, missing }) => [
+    name,
+    saved.some((s) => s.id === id),
+    missing,
+  ]);
+  expect(shown).toEqual([
+    ['a.jpg', true, undefined],
+    ['c.jpg', true, undefined],
+    ['gone.jpg', true, true],
+    ['new.jpg', false, undefined],
+  ]);
+
+  const late = library.scanFolder('/elsewhere');
+  library.hydrateFromCache('/shoot', [photo('a')]);
+  await late;
+  expect([library.folderPath, ...namesOf(library.photos)]).toEqual(['/shoot', 'a.jpg']);
+
+  page.library.scanFolder.mockRejectedValueOnce(new Error('没有读写权限'));
+  await library.scanFolder('/elsewhere');
+  expect([library.status, library.error, library.folderPath]).toEqual(['error', '没有读写权限', '/shoot']);
 });

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { nextTick } from 'vue';
 import type { CloudAlbumSummary } from '#shared/cloud-link-types';
 import type { ProjectRecord } from '#shared/library-types';
 import { useAuthStore } from './auth';
@@ -194,6 +195,7 @@ describe('an open project', () => {
     await settled();
     page.restart();
     page.library.scanFolder.mockReturnValue(new Promise(() => {}));
+    page.library.readPhotoIndex.mockRejectedValueOnce(new Error('EBUSY'));
     expect(useWorkspaceStore().projects[0].photos).toHaveLength(300);
     await useWorkspaceStore().openProject(id);
     expect(useWorkspaceStore().view).toBe('project');
@@ -404,7 +406,18 @@ describe('cloud albums', () => {
     expect(workspace.view).toBe('home');
     await workspace.openCloudAlbum(album(10, { enableManualRetouch: false }));
     expect(workspace).toMatchObject({ view: 'project', projectSubPage: 'collab' });
-    workspace.setActiveCloudUser(null);
+
+    const auth = useAuthStore();
+    const signInAs = async (id: number) => {
+      auth.token = null;
+      await nextTick();
+      auth.user = { id };
+      auth.token = 'token';
+      await nextTick();
+    };
+    await signInAs(68);
+    expect(workspace.view).toBe('project');
+    await signInAs(91);
     expect(workspace).toMatchObject({ view: 'home', cloudProjects: [] });
   });
 });

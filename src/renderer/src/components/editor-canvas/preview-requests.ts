@@ -11,7 +11,7 @@ import {
 import { useEditorStore } from '../../stores/editor';
 import { useLibraryStore } from '../../stores/library';
 import { usePreviewPreferencesStore } from '../../stores/preview-preferences';
-import type { ShownFrame } from './shown-frame';
+import { longEdge, type ShownFrame } from './shown-frame';
 
 /** A larger preview than this is opened anew when the machine must get by with less. */
 const ALWAYS_AFFORDED_EDGE = 1920;
@@ -19,6 +19,8 @@ const ALWAYS_AFFORDED_EDGE = 1920;
 interface RequestView {
   stageSize: Readonly<Ref<Size>>;
   nativeSize: Readonly<Ref<Size>>;
+  /** The long edge that the whole picture has on screen, with what is cropped or scrolled away. */
+  pictureEdge: Readonly<Ref<number>>;
   shown: Readonly<Ref<ShownFrame | null>>;
   cropToolOpen: Readonly<Ref<boolean>>;
   compareEnabled: Readonly<Ref<boolean>>;
@@ -36,18 +38,24 @@ export function usePreviewRequests(view: RequestView) {
   const { pixelRatio } = useDevicePixelRatio();
   const physicalEdge = (width: number, height: number) => Math.max(width, height) * (devicePixelRatio || 1);
 
-  function currentPreviewPlan() {
+  function previewPlan(zoomFactor: number) {
     // Asked for with each frame of a drag: the element itself would have to lay out the page for its answer.
     const { width, height } = view.stageSize.value;
-    const edge = physicalEdge(width || innerWidth, height || innerHeight);
-    return preferences.previewEdges(edge, zoomDisplayFactor(editor.zoomPercent, editor.zoomMode));
+    return preferences.previewEdges(physicalEdge(width || innerWidth, height || innerHeight), zoomFactor);
   }
 
-  const currentPreviewLongEdge = () => currentPreviewPlan().settle;
+  function currentPreviewPlan() {
+    const stageEdge = longEdge(view.stageSize.value) || Infinity;
+    const zoom = zoomDisplayFactor(editor.zoomPercent, editor.zoomMode);
+    return previewPlan(Math.max(zoom, view.pictureEdge.value / stageEdge));
+  }
+
+  /** Whatever was looked at closely before: what is opened shows whole. */
+  const openingLongEdge = () => previewPlan(1).settle;
 
   function openSelected() {
     const photo = library.selectedPhoto;
-    if (photo) void editor.openPhoto(photo, currentPreviewLongEdge());
+    if (photo) void editor.openPhoto(photo, openingLongEdge());
   }
   watch(() => library.selectedPhoto?.id, openSelected);
   // Not before: the stage's size says how large the preview must be.
@@ -107,6 +115,7 @@ export function usePreviewRequests(view: RequestView) {
       () => editor.zoomMode,
       () => preferences.qualityMode,
       () => preferences.recommendedCap,
+      view.pictureEdge,
       view.stageSize,
       pixelRatio,
     ],
@@ -130,7 +139,7 @@ export function usePreviewRequests(view: RequestView) {
 
   function setPreviewQuality(mode: PreviewQualityMode) {
     preferences.setQualityMode(mode);
-    if (editor.photo) void editor.openPhoto(editor.photo, currentPreviewLongEdge(), { force: true });
+    if (editor.photo) void editor.openPhoto(editor.photo, openingLongEdge(), { force: true });
   }
 
   // --- The visible part from the source file

@@ -80,7 +80,14 @@ export function useShownFrame() {
     return sameSize(last, { width, height });
   });
 
-  return { shown, nativeSize, cropToolOpen };
+  /** How many times longer the whole picture is than the part of it that is cut out. */
+  const cropFactor = computed(() => {
+    if (!shown.value?.geometry.crop || longEdge(nativeSize.value) === 0) return 1;
+    const whole = displayedFrame(zoomBase.value, { ...shown.value.geometry, crop: null });
+    return longEdge(whole) / longEdge(nativeSize.value);
+  });
+
+  return { shown, nativeSize, cropFactor, cropToolOpen };
 }
 
 /** Keeps the record when nothing changed, so that a new frame of the same size moves nothing. */
@@ -88,7 +95,7 @@ export function sameSize(last: Size | undefined, next: Size): Size {
   return last && last.width === next.width && last.height === next.height ? last : next;
 }
 
-const longEdge = ({ width, height }: Size) => Math.max(width, height);
+export const longEdge = ({ width, height }: Size) => Math.max(width, height);
 
 /** Each decode rounds its sides to whole pixels. */
 const differOnlyInSize = (a: Size, b: Size) =>

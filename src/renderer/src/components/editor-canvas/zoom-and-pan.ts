@@ -19,7 +19,7 @@ import {
   scrollForViewportImageCenter,
   type ScrollPosition,
 } from '../../lib/compare-viewport';
-import { keepFocusButEndTyping } from '../../lib/editable-target';
+import { takeKeysBack } from '../../lib/editable-target';
 import { useEditorStore } from '../../stores/editor';
 import { sameSize } from './shown-frame';
 
@@ -37,6 +37,7 @@ export interface CanvasElements {
 
 interface ZoomView {
   nativeSize: Readonly<Ref<Size>>;
+  cropFactor: Readonly<Ref<number>>;
   sideBySide: Readonly<Ref<boolean>>;
   /** Kept free around a fitted picture, for what stands out beyond it. */
   fitMargin: Readonly<Ref<number>>;
@@ -52,18 +53,26 @@ interface WheelAnchor {
 
 const NO_SIZE: Size = { width: 0, height: 0 };
 
-export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide, fitMargin }: ZoomView) {
+export function useZoomAndPan(
+  elements: CanvasElements,
+  { nativeSize, cropFactor, sideBySide, fitMargin }: ZoomView,
+) {
   const editor = useEditorStore();
   const zoomed = computed(() => editor.zoomMode === 'custom');
 
   const stageSize = shallowRef(NO_SIZE);
   const measuredPaneSize = shallowRef(NO_SIZE);
 
+  // Fitted, a picture is never enlarged; but one that is cropped may take the room that the whole one had.
+  const largestFit = computed<Size>(() => {
+    const { width, height } = nativeSize.value;
+    return { width: width * cropFactor.value, height: height * cropFactor.value };
+  });
   const fitSize = computed<Size>((last) => {
     const { width, height } = stageSize.value;
     const margin = 2 * fitMargin.value;
     const room = { width: width - margin, height: height - margin };
-    return sameSize(last, containedSize(nativeSize.value, room));
+    return sameSize(last, containedSize(largestFit.value, room));
   });
   const zoomedSize = computed<Size>((last) => {
     const scale = editor.zoomPercent / 100;
@@ -79,7 +88,7 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
       : { width: Math.max(0, (width - 1) / 2), height };
   });
   const sideBySideSize = computed(() =>
-    zoomed.value ? zoomedSize.value : computeSideBySideFitSize(nativeSize.value, stageSize.value),
+    zoomed.value ? zoomedSize.value : computeSideBySideFitSize(largestFit.value, stageSize.value),
   );
   const sideBySideLayout = computed(() =>
     computeSideBySidePanLayout(sideBySideSize.value, paneSize.value, editor.zoomMode),
@@ -199,6 +208,7 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
     laidOutSize = size;
     void nextTick(() => {
       if (!anchor || !holdUnderPointer(anchor)) showCenter(center);
+      if (panOrigin) takeHold();
     });
   });
 
@@ -247,7 +257,7 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
 
   function armCanvasPanHold(event: PointerEvent) {
     if (event.button !== 0 || !editor.photo) return;
-    keepFocusButEndTyping(event);
+    takeKeysBack(event);
     if (!zoomed.value) return;
     endPan();
     panPointer = { x: event.clientX, y: event.clientY };
@@ -263,10 +273,15 @@ export function useZoomAndPan(elements: CanvasElements, { nativeSize, sideBySide
 
   function beginPan() {
     panHold = reduceCanvasPanHold(panHold, { type: 'hold-elapsed' });
+    if (panHold.phase !== 'panning' || !editor.photo) return;
+    takeHold();
+    isPanning.value = panOrigin !== null;
+  }
+
+  /** Of the picture where it is now: the wheel may turn while it is held. */
+  function takeHold() {
     const target = primaryScrollTarget();
-    if (panHold.phase !== 'panning' || !editor.photo || !target) return;
-    panOrigin = { ...panPointer, left: target.scrollLeft, top: target.scrollTop };
-    isPanning.value = true;
+    if (target) panOrigin = { ...panPointer, left: target.scrollLeft, top: target.scrollTop };
   }
 
   function movePan(event: PointerEvent) {

@@ -21,6 +21,7 @@ export function useSharpPhoto(
   usePreviewRequests({
     stageSize,
     nativeSize: stageSize,
+    pictureEdge: computed(() => Math.max(width.value, height.value)),
     shown: shallowRef(null),
     cropToolOpen: NEVER,
     compareEnabled: NEVER,

@@ -121,7 +121,7 @@ test('files of older versions are read', async () => {
   void editor.undo();
   await pass(500);
   expect(editor).toMatchObject({
-    params: { exposure: 0.2, toneCurves: { enabled: false } },
+    params: { exposure: 0.2, toneCurves: { enabled: false }, reshapeKernel: 'mlsRigid' },
     manualDelta: { exposure: 0.2 },
   });
 });

@@ -211,9 +211,12 @@ async function changeOpenPhoto(
 
   const choices = rawChoicesOf(edit);
   const live = rawChoicesOf(state);
+  // While the photo loads, it is being developed differently.
   const otherDecode =
     state.rawMeta &&
-    Object.entries(choices).some(([key, choice]) => live[key as keyof typeof live] !== choice);
+    Object.entries(choices).some(
+      ([key, choice]) => state.status === 'loading' || live[key as keyof typeof live] !== choice,
+    );
   if (otherDecode) {
     // It brings the AI's colour and a frame along.
     await applyRawChoices(choices);

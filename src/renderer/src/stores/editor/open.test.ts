@@ -101,14 +101,16 @@ test.each([
 
 test('an unreadable edit is told, and stays until the user edits', async () => {
   const { editor, pass, open, writes } = await startEditor({
-    'editor:readPhotoEdit': () => {
-      throw new Error('unreadable');
+    'editor:readPhotoEdit': (photoId) => {
+      if (photoId === 'a') throw new Error('unreadable');
+      return null;
     },
   });
   await open(a);
   expect(editor.status).toBe('ready');
   expect(editor.syncStatusMessage).toContain('无法读取');
   await open(b);
+  expect(editor.syncStatusMessage).toBeNull();
   await open(a);
   expect(writes).toEqual([]);
   editor.setParam('exposure', 0.3);

@@ -45,6 +45,7 @@ export interface OpenPhotoOptions {
 }
 
 const GONE = '照片已被移动或删除';
+const UNREADABLE = '这张照片的修图记录无法读取，已按未修图打开；继续修图时会另存原记录';
 
 /**
  * Shows a photo as soon as anything of it can be shown. What takes the machine's strength waits until the user
@@ -120,6 +121,7 @@ function beginSwitch(photo: LibraryPhoto) {
   if (photo.id !== state.photo?.id) {
     noteOpened(false);
     counters.pointerFromBefore ||= counters.pointerInteractionActive;
+    if (state.syncStatusMessage === UNREADABLE) state.syncStatusMessage = null;
   }
   noteOpening();
   counters.editPhotoId = null;
@@ -129,6 +131,7 @@ function beginSwitch(photo: LibraryPhoto) {
   counters.renderSeq++;
   counters.renderEpoch++;
   resetGeometryProtocolState();
+  counters.pointerInteractionActive = false;
   clearPreviewScheduleTimers();
   forgetOriginalPreview();
   resetZoomToFit();
@@ -232,9 +235,7 @@ function adopt(photo: LibraryPhoto, opened: PreviewOpenResult, options: Required
   // What is only looked at is not written.
   cachePhotoEdit(photo.id, captureLiveEdit()!);
   noteOpened(true);
-  if (hasUnreadableEdit(photo.id)) {
-    state.syncStatusMessage = '这张照片的修图记录无法读取，已按未修图打开；继续修图时会另存原记录';
-  }
+  if (hasUnreadableEdit(photo.id)) state.syncStatusMessage = UNREADABLE;
 }
 
 async function showAdopted(photo: LibraryPhoto, current: () => boolean, hasFrame: boolean) {
@@ -315,6 +316,7 @@ export async function prepareLeaveProject() {
   const current = sameNavigation();
   await persistCurrentPhotoEditsNow();
   if (!current()) return;
+  counters.pointerInteractionActive = false;
   clearPreviewScheduleTimers();
   forgetOriginalPreview();
   resetZoomToFit();

@@ -73,6 +73,9 @@ export function persistedToSnapshot(stored: PersistedPhotoEdit): PhotoEditSnapsh
   const { autoColorApplied } = stored;
   const replay = normalizeParamsForReshapeReplay(stored.params, stored.reshapeEngine);
   const { params, manualDelta, aiAesthetic } = hydratePersistedLayers({ ...stored, params: replay.params });
+  const steps = stored.undoHistoryV2?.length
+    ? stored.undoHistoryV2
+    : normalizeUndoHistory(stored.undoHistory, autoColorApplied);
   return {
     params,
     manualDelta,
@@ -81,9 +84,7 @@ export function persistedToSnapshot(stored: PersistedPhotoEdit): PhotoEditSnapsh
     autoColorApplied,
     cropCommitted: stored.cropCommitted,
     pendingAutoColorReplay: stored.pendingAutoColorReplay,
-    undoHistory: stored.undoHistoryV2?.length
-      ? stored.undoHistoryV2
-      : normalizeUndoHistory(stored.undoHistory, autoColorApplied),
+    undoHistory: stored.reshapeEngine ? steps : steps.map(withReshapeOfItsTime),
     faceGeoms: deserializeFaceGeoms(stored.faceGeoms),
     bodyPose: deserializeBodyPose(stored.bodyPose),
     ...(isRawDecodeSource(stored.rawSource) && { rawSource: stored.rawSource }),
@@ -93,6 +94,12 @@ export function persistedToSnapshot(stored: PersistedPhotoEdit): PhotoEditSnapsh
     reshapeEngine: replay.reshapeEngine,
   };
 }
+
+/** A step back must not reshape the faces anew. */
+const withReshapeOfItsTime = (step: GradeSnapshot): GradeSnapshot => ({
+  ...step,
+  params: normalizeParamsForReshapeReplay(step.params, null).params,
+});
 
 /** Older files hold the steps' parameters alone. */
 export function normalizeUndoHistory(stored: unknown, autoColorApplied: boolean): GradeSnapshot[] {

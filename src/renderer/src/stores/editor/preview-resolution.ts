@@ -30,6 +30,7 @@ export async function refreshPreviewResolution(
   if (!photo || state.photoSwitchPhase === 'switching' || longEdge <= state.previewLongEdge) return;
   const current = sameNavigation();
   const shownLuma = state.previewImageData && meanRec709Luma(state.previewImageData.data);
+  const { presentedParams } = counters;
   const previousEdge = state.previewLongEdge;
   // Kept whatever follows, so that an edge that fails is not asked for again and again.
   state.previewLongEdge = longEdge;
@@ -47,7 +48,7 @@ export async function refreshPreviewResolution(
     if (cancelled ? state.autoColorApplied : !skipRender) {
       await renderNow();
       if (!current()) return;
-      logLumaJump(shownLuma, previousEdge, longEdge);
+      if (counters.presentedParams === presentedParams) logLumaJump(shownLuma, previousEdge, longEdge);
     }
     if (skinWanted) void ensureSkinAlpha();
     void usePreviewPreferencesStore().checkMemoryPressure();

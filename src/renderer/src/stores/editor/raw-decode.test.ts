@@ -132,8 +132,12 @@ test('a pasted development wins over a choice that is still being developed', as
   await pass(3000);
   editor.copyCurrentEditSettings();
   await open(photo('b', { path: '/photos/b.dng' }));
-  void editor.setRawDenoiseMode('light');
-  void editor.applyCopiedEditToPhotoIds([]);
-  await pass(6000);
-  expect([editor.rawDenoiseMode, developed().denoiseMode]).toEqual(['off', 'off']);
+  // The second time, the photo has had the pasted choices before.
+  for (let time = 0; time < 2; time++) {
+    void editor.setRawDenoiseMode('light');
+    await pass(10);
+    void editor.applyCopiedEditToPhotoIds([]);
+    await pass(6000);
+    expect([editor.rawDenoiseMode, developed().denoiseMode]).toEqual(['off', 'off']);
+  }
 });

@@ -108,10 +108,12 @@ async function settle() {
   if (epoch === counters.renderEpoch) await renderNow();
 }
 
-/** Ends a continuous edit without its full frame: who calls this renders by himself. */
+/**
+ * Ends a continuous edit without its full frame: who calls this renders by himself. A slider that is still held
+ * stays so: what it does next is one edit again.
+ */
 export function clearPreviewScheduleTimers() {
   clearTimeout(settleTimer);
-  counters.pointerInteractionActive = false;
   counters.pendingSettleReason = null;
   counters.refineGeneration++;
   closeBurst();

@@ -103,6 +103,17 @@ test('overtaken renders are no errors and leave nothing waiting', async () => {
   expect(shown()?.exposure).toBe(0.5);
 });
 
+test('a hand that rests while a larger decode takes over sees its last move', async () => {
+  const { editor, main, pass, shown } = await withOpenPhoto();
+  main.renderMs = 50;
+  void editor.requestPreviewRefine(2560);
+  await pass(80);
+  editor.beginPointerInteraction();
+  editor.setParam('exposure', 0.5);
+  await pass(500);
+  expect(shown()?.exposure).toBe(0.5);
+});
+
 test('a refined frame gives way to the hand, and its failure keeps the picture', async () => {
   const { editor, main, renders, opens, pass, shown } = await withOpenPhoto();
   void editor.requestPreviewRefine(2560);

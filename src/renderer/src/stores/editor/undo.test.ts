@@ -37,6 +37,21 @@ test('each edit is one step back and forth', async () => {
   expect(editor.undoStack).toHaveLength(2);
 });
 
+test('a drag that goes on after a step back is one step, however slow the hand', async () => {
+  const { editor, pass, open } = await startEditor();
+  await open(a);
+  editor.beginPointerInteraction();
+  editor.setParam('exposure', 0.3);
+  void editor.undo();
+  for (const exposure of [0.1, 0.2]) {
+    await pass(500);
+    editor.setParam('exposure', exposure);
+  }
+  await pass(500);
+  editor.endInteractivePreview('pointer');
+  expect(editor).toMatchObject({ params: { exposure: 0.2 }, undoStack: [{ params: { exposure: 0 } }] });
+});
+
 test('a reset of everything can be taken back whole', async () => {
   const { editor, pass, open } = await startEditor();
   await open(a);

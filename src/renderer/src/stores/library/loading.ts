@@ -144,6 +144,62 @@ export function loadingActions(state: LibraryState) {
 
   const countMissing = () => photos.value.filter(({ missing }) => missing).length;
 
+  /** Puts a whole list in the place of the one on show, unless another project has been opened meanwhile. */
+  async function loadAnew(name: string, folder: string, find: () => Promise<readonly LibraryPhoto[]>) {
+    const isCurrent = beginLoad();
+    status.value = 'scanning';
+    error.value = null;
+    try {
+      const found = await find();
+      if (!isCurrent()) return false;
+      folderPath.value = folder;
+      photos.value = [];
+      show(found);
+      state.batchSelectedIds.value = [];
+      return true;
+    } catch (failure) {
+      console.error(`[library] ${name} failed for ${folder}:`, failure);
+      if (isCurrent()) fail(failure);
+      return false;
+    }
+  }
+
+  async function scanFolder(folder: string) {
+    const scan = async () => {
+      const { photos: found, elapsedMs } = await api.library.scanFolder(folder);
+      state.scanElapsedMs.value = elapsedMs;
+      return found;
+    };
+    if (!(await loadAnew('scanFolder', folder, scan))) return;
+    console.info(
+      `[library] scanFolder: ${photos.value.length} photo(s) in ${folder} (${state.scanElapsedMs.value}ms)`,
+    );
+  }
+
+  /** Walks through the folder and looks at each saved photo, wherever it lies. */
+  async function loadProjectPhotos(folder: string, saved: readonly LibraryPhoto[] | null) {
+    const find = async () => {
+      const scan = await api.library.scanFolder(folder).catch((failure: unknown) => {
+        console.error(`[library] loadProjectPhotos: folder scan failed for ${folder}:`, failure);
+      });
+      if (scan) state.scanElapsedMs.value = scan.elapsedMs;
+      const inFolder = notRemoved(scan?.photos ?? []);
+      if (!saved?.length) return inFolder;
+      const known = migrate(saved).photos;
+      const found = byPath(await api.library.resolvePaths(known.map(({ path }) => path)));
+      const checked = known.map((photo) => {
+        const now = found.get(photo.path);
+        return now ? asFound(now, photo.id) : asMissing(photo);
+      });
+      return mergePhotosByPath(checked, inFolder);
+    };
+    if (!(await loadAnew('loadProjectPhotos', folder, find))) return;
+    void sync();
+    console.info(
+      `[library] loadProjectPhotos: ${photos.value.length} photo(s) (${countMissing()} missing) in ${folder}`,
+    );
+  }
+
   /** Neither the photo on show nor the batch selection is touched. */
   function addPhotos(added: readonly LibraryPhoto[]) {
     if (added.length === 0) return;
@@ -187,6 +243,12 @@ export function loadingActions(state: LibraryState) {
     hydrateFromCache,
     refreshFolderInBackground,
     refreshSelectionInBackground,
+    scanFolder,
+    loadProjectPhotos,
+    async openFolder() {
+      const folder = await api.library.openFolder().catch(fail);
+      if (folder) await scanFolder(folder);
+    },
     addPhotos,
     async openPhotos() {
       await addWhenFound(async () => {

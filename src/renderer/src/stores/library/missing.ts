@@ -40,12 +40,7 @@ export function missingActions(state: LibraryState, followLoad: () => IsCurrent)
 
   async function check(ids: string[], isCurrent: IsCurrent) {
     const paths = ids.flatMap((id) => state.photosById.value.get(id)?.path ?? []);
-    const found = new Map<string, LibraryPhoto>();
-    try {
-      for (const photo of await api.library.resolvePaths(paths)) found.set(photo.path, photo);
-    } catch (failure) {
-      console.error('[library] confirmMissing resolve failed:', paths, failure);
-    }
+    const found = await findOnDisk(paths);
     if (!isCurrent()) return;
 
     const checked = new Set(ids);
@@ -69,7 +64,22 @@ export function missingActions(state: LibraryState, followLoad: () => IsCurrent)
     state.unreadableVersions.value = versions.set(photo.id, versionOf(photo));
   }
 
+  /** Their drive may be plugged in again. */
+  async function lookForMissing() {
+    const isCurrent = followLoad();
+    const paths = state.photos.value.flatMap(({ missing, path }) => (missing ? path : []));
+    if (paths.length === 0) return;
+    const found = await findOnDisk(paths);
+    if (!isCurrent() || found.size === 0) return;
+    state.photos.value = state.photos.value.map((photo) => {
+      const now = photo.missing && found.get(photo.path);
+      return now ? asFound(now, photo.id) : photo;
+    });
+    void useWorkspaceStore().syncActiveProjectLibrary();
+  }
+
   return {
+    lookForMissing,
     bustThumbnail,
     isUnreadable,
     confirmMissing,
@@ -77,6 +87,16 @@ export function missingActions(state: LibraryState, followLoad: () => IsCurrent)
       void confirmMissing(photoId);
     },
   };
+}
+
+/** By path. */
+async function findOnDisk(paths: string[]): Promise<Map<string, LibraryPhoto>> {
+  try {
+    return new Map((await api.library.resolvePaths(paths)).map((photo) => [photo.path, photo]));
+  } catch (failure) {
+    console.error('[library] confirmMissing resolve failed:', paths, failure);
+    return new Map();
+  }
 }
 
 const versionOf = ({ path, size, mtimeMs }: LibraryPhoto) => `${size} ${mtimeMs} ${path}`;

@@ -220,6 +220,7 @@ export function importActions(
     }
     if (progress.isStopped()) {
       if (isNew) projects.value = projects.value.filter(({ id }) => id !== project.id);
+      persistProjectsSoon(() => projects.value);
       return;
     }
     if (isWanted()) await enterProject(project.id, photos, isWanted);

@@ -1,4 +1,6 @@
 import { defineStore } from 'pinia';
+import { watch } from 'vue';
+import { useAuthStore } from '../auth';
 import { cloudAlbumActions } from './cloud-albums';
 import { importActions } from './importing';
 import { lifecycleActions } from './lifecycle';
@@ -13,11 +15,21 @@ export const useWorkspaceStore = defineStore('workspace', () => {
   const state = createWorkspaceState();
   const lifecycle = lifecycleActions(state);
   const opening = openingActions(state, lifecycle);
+  const cloudAlbums = cloudAlbumActions(state, lifecycle, opening.openProject);
+
+  // While the login page shows, the open album waits for its account; another one must not find it.
+  const auth = useAuthStore();
+  watch(
+    () => (auth.isLoggedIn ? (auth.user?.id ?? null) : undefined),
+    (userId) => userId !== undefined && cloudAlbums.setActiveCloudUser(userId),
+    { immediate: true },
+  );
+
   return {
     ...state,
     ...lifecycle,
     ...opening,
     ...importActions(state, lifecycle, opening),
-    ...cloudAlbumActions(state, lifecycle, opening.openProject),
+    ...cloudAlbums,
   };
 });

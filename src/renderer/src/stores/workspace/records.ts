@@ -8,7 +8,7 @@ import { snapshotPhoto, snapshotPhotos } from '../library/merge';
 export const PROJECTS_STORAGE_KEY = 'pellux-studio.projects.v1';
 /** Enough for the home page and for most projects; the index holds the rest. */
 export const LOCAL_STORAGE_PHOTO_SEED = 300;
-/** What is left of a seed when the storage has no room: the covers still show after a restart. */
+/** What is left of a seed when there are many projects: the covers still show after a restart. */
 const SMALL_SEED = 3;
 
 export function loadPersistedProjects(): ProjectRecord[] {
@@ -46,14 +46,20 @@ export function persistProjects(projects: readonly ProjectRecord[]) {
     PROJECTS_STORAGE_KEY,
     '[workspace] failed to persist projects',
     () => records,
+    () => records.map(withSmallSeed),
     () => records.map(withoutLongLists),
   );
 }
 
+const withSmallSeed = (project: ProjectRecord): ProjectRecord => ({
+  ...project,
+  photos: project.photos?.slice(0, SMALL_SEED),
+});
+
 /** What the storage takes when it has no room for more: the project's index knows the rest. */
-function withoutLongLists({ photos = [], sources, ...record }: ProjectRecord): ProjectRecord {
-  const isShort = photos.length <= SMALL_SEED || record.sourceMode === 'folder';
-  return { ...record, photos: photos.slice(0, SMALL_SEED), sources: isShort ? sources : undefined };
+function withoutLongLists(project: ProjectRecord): ProjectRecord {
+  const isShort = (project.photos?.length ?? 0) <= SMALL_SEED || project.sourceMode === 'folder';
+  return { ...withSmallSeed(project), sources: isShort ? project.sources : undefined };
 }
 
 /** Several changes of one step end in one write. */
@@ -99,7 +105,7 @@ export async function storedPhotos({ id, photos = [], photoCount }: ProjectRecor
   const newest = () => unwritten.get(id)?.photos;
   if (newest()) return [...newest()!];
   try {
-    const index = await api.library.readPhotoIndex(id);
+    const index = await readIndex(id);
     // It may have changed meanwhile.
     if (newest()) return [...newest()!];
     if (index && index.length > photos.length) {
@@ -112,6 +118,17 @@ export async function storedPhotos({ id, photos = [], photoCount }: ProjectRecor
   return photos;
 }
 
+const READ_AGAIN_MS = 300;
+
+/** Twice, since the beginning of the list would be written in its place: another program may just hold the file. */
+async function readIndex(id: string): Promise<LibraryPhoto[] | null> {
+  try {
+    return await api.library.readPhotoIndex(id);
+  } catch {
+    await new Promise((resolve) => setTimeout(resolve, READ_AGAIN_MS));
+    return api.library.readPhotoIndex(id);
+  }
+}
 interface PhotoIndex {
   projectId: string;
   photos: readonly LibraryPhoto[];
