@@ -9,6 +9,7 @@ import {
   type PreviewPass,
 } from '#shared/portrait-geometry-protocol';
 import type { ProcessParams } from '#shared/process-params';
+import { editorHandlers } from '../src/main/editor/handlers';
 import { getDefaultParams, openPreview, renderPreview } from '../src/main/editor/preview-session';
 import { startApp } from '../tests/support/app';
 import { writeDng } from '../tests/support/dng';
@@ -38,6 +39,8 @@ export const renders: Benchmark = {
         previewHeight: height,
       });
     };
+    const folders = { data: folder, cache: folder, temp: folder, pictures: folder, downloads: folder };
+    const answer = editorHandlers(folders, folder)['editor:renderPreview'];
     const time = async (previewPass: PreviewPass, geometry: PortraitGeometryBinding) => {
       const times: number[] = [];
       for (let i = 0; i < RENDERS; i++) {
@@ -48,7 +51,7 @@ export const renders: Benchmark = {
           previewPass,
         };
         const start = performance.now();
-        await renderPreview({ ...getDefaultParams(), ...movedEdit(i) }, request);
+        await answer({ ...getDefaultParams(), ...movedEdit(i) }, request);
         times.push(performance.now() - start);
       }
       return times.slice(WARM_UP);

@@ -88,7 +88,7 @@ export interface ShellWindow {
 }
 
 export interface ShellConnection {
-  /** The parts arrive as one message. They are not copied: the caller never changes them again. */
+  /** The parts arrive as one message. They are not copied: the caller leaves them alone until they are there. */
   send(parts: readonly Uint8Array[]): void;
   onMessage(listener: (message: ArrayBuffer) => void): void;
 }
