@@ -8,8 +8,8 @@ import { connectDevTools, type DevTools } from './devtools';
 
 export interface Browser {
   devTools: DevTools;
-  /** Settles when the browser's process has ended, for whatever reason. */
-  exited: Promise<void>;
+  /** Settles when the browser's process has ended: whether it did so in good order. */
+  exited: Promise<{ inOrder: boolean }>;
   /** Its helper processes end by themselves once it is gone. */
   kill(): void;
 }
@@ -98,13 +98,14 @@ export async function startBrowser(
       ...(process.platform === 'linux' && { TMPDIR: profile }),
     },
   });
-  const exited = new Promise<void>((resolve) => {
-    child.once('exit', () => resolve());
+  const ended = new Promise<{ inOrder: boolean }>((resolve) => {
+    child.once('exit', (status) => resolve({ inOrder: status === 0 }));
     child.once('error', (error) => {
       console.error('[shell] the browser did not start:', error);
-      resolve();
+      resolve({ inOrder: false });
     });
-  }).then(() => removeFolder(profile));
+  });
+  const exited = ended.finally(() => removeFolder(profile));
   return {
     devTools: connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable),
     exited,

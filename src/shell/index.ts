@@ -81,11 +81,15 @@ export async function openDesktopShell({ name, title }: ShellOptions): Promise<D
           sizeFile: join(folders.data, 'window.json'),
           openOutside,
           onCloseWish: () => void end(),
+          onReopened(reopened) {
+            desktop.notify(title, '窗口意外关闭，已重新打开。');
+            if (isDrivenByTest) void letTestDrive(reopened.devTools, reopened.page);
+          },
         });
       } catch (error) {
         return fail(error);
       }
-      void window.closed.then(() => end());
+      window.closed.then(() => end(), fail);
       if (isDrivenByTest) await letTestDrive(window.devTools, window.page);
       return window;
     },

@@ -22,6 +22,8 @@ export interface PageServer {
   readonly connected: Promise<void>;
   /** The page waits until the shell has prepared the window, and finds this storage. */
   letPageIn(storage: PageStorage): void;
+  /** For a new window, which has to be prepared first. */
+  closeDoor(): void;
   onWish(listener: (wish: PageWish) => void): void;
   reply(reply: ShellReply): void;
   close(): void;
@@ -32,7 +34,9 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
   const folder = dirname(page);
   let storage: PageStorage | null = null;
   let openDoor = () => {};
-  const mayEnter = new Promise<void>((resolve) => (openDoor = resolve));
+  let mayEnter: Promise<void>;
+  const closeDoor = () => void (mayEnter = new Promise((resolve) => (openDoor = resolve)));
+  closeDoor();
   let pageConnected = () => {};
   const connected = new Promise<void>((resolve) => (pageConnected = resolve));
   let socket: WebSocket | null = null;
@@ -132,6 +136,7 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
         for (const message of unheard.splice(0)) listener(message);
       },
     },
+    closeDoor,
     letPageIn(found) {
       storage = found;
       openDoor();

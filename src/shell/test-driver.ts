@@ -23,12 +23,20 @@ function tell(message: MessageToTest) {
   process.send?.(message);
 }
 
-function hear(listener: (message: MessageFromTest) => void) {
-  process.on('message', (message) => listener(message as MessageFromTest));
+function hear(listener: (message: MessageFromTest) => void): () => void {
+  const hearMessage = (message: unknown) => listener(message as MessageFromTest);
+  process.on('message', hearMessage);
+  return () => void process.off('message', hearMessage);
 }
 
-/** The test's DevTools client gets a root session of its own, so that it and the shell don't mix. */
+let stopDriving = () => {};
+
+/**
+ * The test's DevTools client gets a root session of its own, so that it and the shell don't mix. Another window
+ * takes the place of the one before.
+ */
 export async function letTestDrive(devTools: DevTools, page: DevToolsSession) {
+  stopDriving();
   const { sessionId: root } = await devTools.send<{ sessionId: string }>('Target.attachToBrowserTarget');
   const sessions = new Set([root]);
   devTools.intercept((message) => {
@@ -38,7 +46,7 @@ export async function letTestDrive(devTools: DevTools, page: DevToolsSession) {
     tell({ kind: 'devtools', message: isRoot ? { ...message, sessionId: undefined } : message });
     return true;
   });
-  hear((message) => {
+  stopDriving = hear((message) => {
     if (message.kind === 'devtools') devTools.sendRaw({ sessionId: root, ...message.message });
     if (message.kind === 'command') {
       const { id, method, params } = message;

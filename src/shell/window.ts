@@ -20,9 +20,14 @@ export interface BrowserWindow extends ShellWindow {
 
 export interface WindowSurroundings extends LeavingListeners {
   schemes: Schemes;
+  /** The browser had crashed, and another one shows the page again. */
+  onReopened(window: BrowserWindow): void;
   /** Keeps how large the user left the window. */
   sizeFile: string;
 }
+
+/** Two crashes within this time will not be the last. */
+const CRASH_PAUSE_MS = 10_000;
 
 export async function openBrowserWindow(
   options: WindowOptions,
@@ -36,63 +41,89 @@ export async function openBrowserWindow(
     openPageStorage(options.storage, () => tellStorageFailure()),
     startPageServer(options.page, schemes),
   ]);
-  const browser = await startBrowser(`${server.origin}/`, size);
-  const { devTools } = browser;
-  let isOpen = true;
-  const closed = browser.exited.then(async () => {
-    isOpen = false;
-    server.close();
-    await storage.written();
-  });
-
-  const targetId = await Promise.race([
-    findPage(devTools, server.origin, openOutside),
-    closed.then(() => {
-      throw new Error('浏览器没有启动。');
-    }),
-  ]);
-  const { sessionId } = await devTools.send<{ sessionId: string }>('Target.attachToTarget', {
-    targetId,
-    flatten: true,
-  });
-  const page = devTools.session(sessionId);
-  tellStorageFailure = () =>
-    page.tell('Runtime.evaluate', { expression: `dispatchEvent(new Event('pellux:storage-failed'))` });
-  answerUnloadQuestions(page, server.origin, surroundings);
-  answerWishes(page, server, storage, openOutside);
-
   const setup: ShellSetup = {
     secret: server.secret,
     settings: options.settings,
     schemes: schemes.names,
     mac: process.platform === 'darwin',
   };
-  await Promise.all([
-    page.send('Page.enable'),
-    answerPausedRequests(page, schemes),
-    page.send('Inspector.enable'),
-    injectScript(page, server.origin, `const shellSetup = ${JSON.stringify(setup)};\n${preload}`),
-  ]);
-  if (size.maximized) await maximizeWindow(devTools, targetId);
-  server.letPageIn(storage);
+
+  async function showPage() {
+    server.closeDoor();
+    const browser = await startBrowser(`${server.origin}/`, size);
+    const { devTools } = browser;
+    const targetId = await Promise.race([
+      findPage(devTools, server.origin, openOutside),
+      browser.exited.then(() => {
+        throw new Error('浏览器没有启动。');
+      }),
+    ]);
+    const { sessionId } = await devTools.send<{ sessionId: string }>('Target.attachToTarget', {
+      targetId,
+      flatten: true,
+    });
+    const page = devTools.session(sessionId);
+    tellStorageFailure = () =>
+      page.tell('Runtime.evaluate', { expression: `dispatchEvent(new Event('pellux:storage-failed'))` });
+    answerUnloadQuestions(page, server.origin, surroundings);
+    answerWishes(page, server, storage, openOutside);
+    await Promise.all([
+      page.send('Page.enable'),
+      answerPausedRequests(page, schemes),
+      page.send('Inspector.enable'),
+      injectScript(page, server.origin, `const shellSetup = ${JSON.stringify(setup)};\n${preload}`),
+    ]);
+    if (size.maximized) await maximizeWindow(devTools, targetId);
+    server.letPageIn(storage);
+    return { browser, devTools, page, targetId };
+  }
+
+  let shown = await showPage();
+  let isClosing = false;
+  let isOpen = true;
+
+  /** The main process has all that the user did, and perhaps an export at work: a crash must not end it. */
+  async function staysOpen() {
+    for (let lastCrash = -Infinity; ; lastCrash = performance.now()) {
+      const { inOrder } = await shown.browser.exited;
+      if (inOrder || isClosing) return;
+      if (performance.now() - lastCrash < CRASH_PAUSE_MS) throw new Error('窗口反复意外关闭。');
+      console.error('[shell] the browser crashed and is started again');
+      shown = await showPage();
+      if (isClosing) shown.browser.kill();
+      else surroundings.onReopened(window);
+    }
+  }
+  const closed = staysOpen().finally(async () => {
+    isOpen = false;
+    server.close();
+    await storage.written();
+  });
   await Promise.race([server.connected, closed, preloadTimeout()]);
 
-  return {
+  const window: BrowserWindow = {
     connection: server.connection,
     closed,
-    devTools,
-    page,
-    raise: () => raiseWindow(devTools, targetId),
+    get devTools() {
+      return shown.devTools;
+    },
+    get page() {
+      return shown.page;
+    },
+    raise: () => raiseWindow(shown.devTools, shown.targetId),
     async close() {
-      if (!isOpen) return closed;
+      isClosing = true;
+      if (!isOpen) return;
+      const { devTools, page, targetId } = shown;
       await keepWindowSize(sizeFile, size, devTools, targetId).catch(() => {});
       await letPageFinish(page, options.closeTimeoutMs ?? 3000);
       devTools.tell('Browser.close');
       await withinTime(closed, 3000, 'the browser does not end');
-      browser.kill();
-      await closed;
+      shown.browser.kill();
+      await closed.catch(() => {});
     },
   };
+  return window;
 }
 
 async function preloadTimeout() {

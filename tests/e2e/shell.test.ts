@@ -229,11 +229,17 @@ describe('what the page stored', () => {
     const dataDir = await mkdtemp(join(tmpdir(), 'pellux-test-'));
     let app = await launchApp({ entry, dataDir });
     await store(app, '一 \u2028 </script>');
+    const told: string[] = [];
+    app.desktop.notify = (_title: string, text: string) => told.push(text);
+    const nextPage = app.nextPage();
     process.kill(await browserProcess(app), 'SIGKILL');
-    expect(await app.exited).toBe(0);
+    app = { ...app, page: await nextPage };
+    await expect.poll(() => stored(app)).toEqual(['一 \u2028 </script>', '一 \u2028 </script>', 'ready 2']);
+    expect(told).toEqual(['窗口意外关闭，已重新打开。']);
+    process.kill(await browserProcess(app), 'SIGKILL');
+    expect(await app.exited, 'it would go on like that').toBe(1);
 
     app = await launchApp({ entry, dataDir });
-    expect(await stored(app)).toEqual(['一 \u2028 </script>', '一 \u2028 </script>', 'ready 2']);
     await store(app, '二');
     const file = () => readFile(join(dataDir, 'page-storage.json'), 'utf8');
     await expect.poll(file).toContain(Buffer.from('二').toString('base64'));

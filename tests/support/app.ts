@@ -39,13 +39,27 @@ export interface StartedApp {
 
 export interface LaunchedApp extends StartedApp {
   page: Page;
+  /** Answers the page of the next window, which takes the place of one that crashed. */
+  nextPage(): Promise<Page>;
 }
 
 export async function launchApp(options?: LaunchOptions): Promise<LaunchedApp> {
   const app = await startApp(options);
-  const { page, disconnect } = await driveWithPlaywright(app.process);
-  void app.exited.then(disconnect);
-  return { ...app, page };
+  let driven = await driveWithPlaywright(app.process);
+  void app.exited.then(() => driven.disconnect());
+  async function nextPage() {
+    await new Promise<void>((resolve) => {
+      app.process.on('message', function hear(message: MessageToTest) {
+        if (message.kind !== 'ready') return;
+        app.process.off('message', hear);
+        driven.disconnect();
+        resolve();
+      });
+    });
+    driven = await driveWithPlaywright(app.process);
+    return driven.page;
+  }
+  return { ...app, page: driven.page, nextPage };
 }
 
 /** Without Playwright, which watches the network and so slows the frames down: to measure them. */

@@ -17,10 +17,12 @@ export async function driveWithPlaywright(
       const message = JSON.parse(String(data)) as DevToolsMessage;
       if (app.connected) app.send({ kind: 'devtools', message } satisfies MessageFromTest);
     });
-    app.on('message', (raw) => {
+    const passOn = (raw: unknown) => {
       const message = raw as MessageToTest;
       if (message.kind === 'devtools') socket.send(JSON.stringify(message.message));
-    });
+    };
+    app.on('message', passOn);
+    socket.on('close', () => app.off('message', passOn));
   });
   const { port } = server.address() as AddressInfo;
   const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}/`);

@@ -1,0 +1,271 @@
+import { execFileSync, spawnSync } from 'node:child_process';
+import { copyFile, mkdir, mkdtemp, rename, rm, statfs, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, parse } from 'node:path';
+import sharp from 'sharp';
+import { expect, test } from 'vitest';
+import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+import { writeDng } from '../support/dng';
+
+const SIZE = { width: 1800, height: 1200 };
+const NAMES = [
+  'IMG_2.jpg',
+  'IMG_10.jpg',
+  '婚礼 "一".jpg',
+  'Свадьба.heic',
+  'عرس.dng',
+  'ảnh cưới.jpg',
+] as const;
+type Name = (typeof NAMES)[number];
+
+/** Each photo has a brightness of its own, and no two of its corners are alike. */
+function picture(index: number) {
+  const light = 30 + 8 * index;
+  return sharp(
+    Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="${SIZE.width}" height="${SIZE.height}">
+      <linearGradient id="a"><stop stop-color="hsl(30 30% ${light}%)"/><stop offset="1" stop-color="hsl(220 30% ${light}%)"/></linearGradient>
+      <linearGradient id="b" x2="0" y2="1"><stop stop-opacity="0"/><stop offset="1" stop-opacity=".5"/></linearGradient>
+      <rect width="100%" height="100%" fill="url(#a)"/><rect width="100%" height="100%" fill="url(#b)"/></svg>`),
+  ).removeAlpha();
+}
+
+async function shoot(folder: string) {
+  await mkdir(folder);
+  for (const [index, name] of NAMES.entries()) {
+    const path = join(folder, name);
+    const photo = picture(index);
+    if (name.endsWith('.heic')) await copyFile('tests/fixtures/turned-p3.heic', path);
+    else if (name.endsWith('.dng')) await writeDng(path, { ...SIZE, rgb: await photo.raw().toBuffer() });
+    else await photo.jpeg({ quality: 95 }).toFile(path);
+  }
+}
+
+const button = ({ page }: LaunchedApp, name: string) => page.getByRole('button', { name, exact: true });
+const cell = ({ page }: LaunchedApp, name: string) => page.getByRole('option', { name, exact: true });
+const slider = ({ page }: LaunchedApp, name: string) => page.getByRole('slider', { name });
+const closed = ({ page }: LaunchedApp) => page.getByRole('dialog').waitFor({ state: 'detached' });
+
+async function signIn(app: LaunchedApp) {
+  const { page } = app;
+  const messages: string[] = [];
+  app.desktop.notify = (_title: string, text: string) => messages.push(text);
+  await page.getByLabel('手机号').fill('13900139000');
+  await page.keyboard.press('Enter');
+  await page.getByRole('dialog', { name: '请阅读并同意以下条款' }).waitFor();
+  await page.keyboard.press('Enter');
+  await expect.poll(() => messages).toHaveLength(1);
+  await page.getByRole('button', { name: /^\d+s$/ }).waitFor();
+  await page.keyboard.type(/\d{6}/.exec(messages[0]!)![0]);
+  await page.keyboard.press('Enter');
+  await button(app, '我已添加客服，开始使用').click();
+  await closed(app);
+}
+
+/** A grid of colours: brightness and place count, not the grain. The lowest ones lie behind the canvas's buttons. */
+const patches = async (image: Buffer | string) => {
+  const grid = sharp(image).removeAlpha().resize(8, 8, { fit: 'fill' });
+  return [...(await grid.raw().toBuffer())].slice(0, 3 * 8 * 6);
+};
+
+/** How far the picture on the screen is from the exported file, in eight-bit steps, where they differ most. */
+async function offFromFile({ page }: LaunchedApp, file: string): Promise<number> {
+  const clip = (await page.getByRole('img', { name: '效果图' }).boundingBox())!;
+  const [seen, exported] = await Promise.all([patches(await page.screenshot({ clip })), patches(file)]);
+  return Math.max(...seen.map((value, index) => Math.abs(value - exported[index]!)));
+}
+
+test('a photographer goes from the first start to delivered files, and finds all of it again', async () => {
+  let app = await launchApp();
+  const { dataDir } = app;
+  const folder = join(dataDir, '婚礼 12-31');
+  const target = join(dataDir, '成片');
+  const logo = join(dataDir, 'logo.png');
+  await shoot(folder);
+  await sharp({ create: { width: 300, height: 100, channels: 4, background: '#ffffff' } }).toFile(logo);
+  const cleanFile = (name: Name) => join(target, `${parse(name).name}_无水印.jpg`);
+
+  await signIn(app);
+  await app.dropFiles([folder], { x: 640, y: 600 });
+  await app.page.getByRole('tab', { name: '图库' }).click();
+  const thumbnails = () =>
+    app.page
+      .getByRole('option')
+      .evaluateAll((cells) => cells.filter((found) => found.querySelector('img')?.naturalWidth).length);
+  await expect.poll(thumbnails).toBe(NAMES.length);
+  await cell(app, 'IMG_2.jpg').click();
+  for (const key of ['5', 'p', 'ArrowRight', '3', '6']) await app.page.keyboard.press(key);
+  const marks = () =>
+    Promise.all(['IMG_2.jpg', 'IMG_10.jpg'].map((name) => cell(app, name).getAttribute('aria-description')));
+  const marked = await marks();
+  expect(marked).toEqual(['5 星，精选', '3 星，红色']);
+
+  // A quick hand looks through all of them and comes back to the first.
+  await app.page.getByRole('tab', { name: '精修' }).click();
+  for (const name of [...NAMES, NAMES[0]]) await cell(app, name).click();
+  await button(app, '影调').click();
+  const track = (await slider(app, '曝光').boundingBox())!;
+  await app.page.mouse.move(track.x + track.width / 2, track.y + track.height / 2);
+  await app.page.mouse.down();
+  await app.page.mouse.move(track.x + 0.6 * track.width, track.y + track.height / 2, { steps: 20 });
+  await app.page.mouse.up();
+  await slider(app, '对比度').press('PageUp');
+  await slider(app, '高光').press('PageDown');
+  await app.page.keyboard.press('Control+z');
+  const edit = () =>
+    Promise.all(['曝光', '对比度', '高光'].map((name) => slider(app, name).getAttribute('aria-valuenow')));
+  await expect.poll(edit).toEqual(['0.2', '0.1', '0']);
+
+  await button(app, '风格').click();
+  await app.page.getByRole('group', { name: '风格滤镜' }).getByRole('button').nth(3).click();
+  await app.page.keyboard.press('Control+a');
+  await app.page.keyboard.press('Control+Shift+c');
+  await app.page.getByRole('dialog').getByRole('button', { name: '同步到选中' }).click();
+  await closed(app);
+  await app.page.getByRole('tab', { name: '裁剪旋转' }).click();
+  await button(app, '3:4').click();
+  await button(app, '完成裁剪').click();
+
+  app.desktop.openFiles = () => [logo];
+  app.desktop.openFolder = () => target;
+  await button(app, '批量导出').click();
+  await app.page.getByRole('checkbox', { name: '添加图片水印' }).click();
+  await app.page.getByRole('button', { name: '点击上传素材' }).click();
+  await button(app, '确认裁剪').click();
+  await button(app, '开始导出').click();
+  await app.page.getByText(`完成：成功 ${NAMES.length} 张`).first().waitFor();
+  expect(await app.quit()).toBe(0);
+
+  app = await launchApp({ dataDir });
+  await button(app, '婚礼 12-31').click();
+  await app.page.getByRole('tab', { name: '图库' }).click();
+  expect(await marks()).toEqual(marked);
+  await app.page.getByRole('tab', { name: '精修' }).click();
+  await app.page.getByRole('button', { name: '影调' }).click();
+  for (const name of NAMES) {
+    await cell(app, name).click();
+    await expect.poll(edit, { message: name }).toEqual(['0.2', '0.1', '0']);
+    await expect.poll(() => offFromFile(app, cleanFile(name)), { message: name }).toBeLessThan(6);
+  }
+  const { width, height } = await sharp(cleanFile('IMG_2.jpg')).metadata();
+  expect(width / height).toBeCloseTo(3 / 4, 2);
+  await app.quit();
+  await removeDataDir(dataDir);
+}, 180_000);
+
+function killChild(app: LaunchedApp, command: string) {
+  const found = execFileSync('pgrep', ['-P', String(app.process.pid), '-f', command], { encoding: 'utf8' });
+  for (const pid of found.trim().split('\n')) process.kill(Number(pid), 'SIGKILL');
+}
+
+test('whatever dies on the way, all that was done a second before is there', async () => {
+  let app = await launchApp({ signedIn: true });
+  const { dataDir } = app;
+  const folder = join(dataDir, '婚礼');
+  await shoot(folder);
+  const told: string[] = [];
+  const listen = () => (app.desktop.notify = (_title: string, text: string) => told.push(text));
+  listen();
+
+  const openPhoto = async () => {
+    await cell(app, 'IMG_2.jpg').click();
+    await app.page.getByRole('button', { name: '影调' }).click();
+  };
+  await button(app, '打开照片').first().waitFor();
+  await app.dropFiles([folder], { x: 640, y: 600 });
+  await openPhoto();
+
+  const deaths = {
+    async 曝光() {
+      killChild(app, 'decode-preview-worker');
+      await cell(app, 'IMG_10.jpg').click();
+      await cell(app, 'IMG_2.jpg').click();
+    },
+    async 对比度() {
+      const nextPage = app.nextPage();
+      killChild(app, 'remote-debugging-pipe');
+      app = { ...app, page: await nextPage };
+      await button(app, '我已添加客服，开始使用').click();
+      await button(app, '婚礼').click();
+      await openPhoto();
+    },
+    async 高光() {
+      killChild(app, 'album-service');
+      await button(app, '个人中心').click();
+      await app.page.getByText(/^138\*{4}8000 · ID/).waitFor();
+      await app.page.keyboard.press('Escape');
+    },
+    async 阴影() {
+      await app.kill();
+      app = await launchApp({ dataDir });
+      listen();
+      await button(app, '婚礼').click();
+      await openPhoto();
+    },
+  };
+  const moved: string[] = [];
+  for (const [name, die] of Object.entries(deaths)) {
+    await slider(app, name).press('PageUp');
+    await app.page.getByRole('button', { name: `${moved.length + 1}星` }).click();
+    moved.push(name);
+    await app.page.waitForTimeout(1000);
+    await die();
+    const values = () => Promise.all(moved.map((key) => slider(app, key).getAttribute('aria-valuenow')));
+    await expect.poll(values, { message: name }).toEqual(moved.map(() => '0.1'));
+    const stars = app.page.getByRole('button', { name: `${moved.length}星` });
+    expect(await stars.getAttribute('aria-pressed'), name).toBe('true');
+    await expect.poll(() => app.page.getByRole('img', { name: '效果图' }).count()).toBe(1);
+  }
+  expect(told).toEqual(['窗口意外关闭，已重新打开。']);
+
+  // The card with the photos is pulled out, and put back.
+  await rename(folder, `${folder} 2`);
+  await cell(app, 'ảnh cưới.jpg').click();
+  await app.page.getByText('照片已被移动或删除').waitFor();
+  await rename(`${folder} 2`, folder);
+  await cell(app, 'IMG_2.jpg').click();
+  await expect.poll(() => slider(app, '阴影').getAttribute('aria-valuenow')).toBe('0.1');
+  await app.quit();
+  await removeDataDir(dataDir);
+}, 180_000);
+
+/** A disk of its own, which only root can make. */
+function mountDisk(folder: string, size: string): boolean {
+  return spawnSync('mount', ['-t', 'tmpfs', '-o', `size=${size}`, 'tmpfs', folder]).status === 0;
+}
+
+test('a full disk is told, and what could not be written then is written later', async ({ skip }) => {
+  const dataDir = await mkdtemp(join(tmpdir(), 'pellux-test-'));
+  if (!mountDisk(dataDir, '64m')) return skip('no right to mount a disk');
+  const photos = await mkdtemp(join(tmpdir(), 'pellux-photos-'));
+  const folder = join(photos, '婚礼');
+  await shoot(folder);
+  let app = await launchApp({ signedIn: true, dataDir });
+  try {
+    await button(app, '打开照片').first().waitFor();
+    await app.dropFiles([folder], { x: 640, y: 600 });
+    await cell(app, 'IMG_2.jpg').click();
+    await app.page.getByRole('button', { name: '影调' }).click();
+    const { bavail, bsize } = await statfs(dataDir);
+    await writeFile(join(dataDir, 'filler'), Buffer.alloc(bavail * bsize)).catch(() => {});
+
+    await slider(app, '曝光').press('PageUp');
+    await app.page.getByText('修图保存失败').first().waitFor();
+    await app.page.getByRole('button', { name: '5星' }).click();
+    await app.page.waitForTimeout(1500);
+    await app.page.screenshot({ path: '/tmp/b/full.png' });
+    await rm(join(dataDir, 'filler'));
+    await app.quit();
+
+    app = await launchApp({ dataDir });
+    await button(app, '婚礼').click();
+    await cell(app, 'IMG_2.jpg').click();
+    await app.page.getByRole('button', { name: '影调' }).click();
+    await expect.poll(() => slider(app, '曝光').getAttribute('aria-valuenow')).toBe('0.1');
+    expect(await app.page.getByRole('button', { name: '5星' }).getAttribute('aria-pressed')).toBe('true');
+  } finally {
+    await app.quit();
+    spawnSync('umount', [dataDir]);
+    await removeDataDir(dataDir);
+    await removeDataDir(photos);
+  }
+}, 120_000);
