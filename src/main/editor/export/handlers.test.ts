@@ -102,7 +102,11 @@ test('a batch keeps to the edits of its project when another one with the same f
   const exported = batch({});
   idInOpenProject = photoIdForPath('there');
   await exported;
-  expect((await pixelsOf(join(target, '婚礼.png'))).size).toEqual([40, 60, 3]);
+  // The index of another one may also have been written after the open one's.
+  await batch({ photoIds: [photoIdForPath('here')] });
+  for (const file of ['婚礼.png', '婚礼-2.png']) {
+    expect((await pixelsOf(join(target, file))).size).toEqual([40, 60, 3]);
+  }
 });
 
 test('a batch tells the truth about every photo, in order, and touches no file that was there', async () => {
