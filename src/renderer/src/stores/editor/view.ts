@@ -15,8 +15,12 @@ export function setZoomPercent(percent: number) {
   state.zoomPercent = Math.min(MAX_ZOOM_PERCENT, Math.max(MIN_ZOOM_PERCENT, Math.round(percent)));
 }
 
-export const zoomIn = () => setZoomPercent(state.zoomPercent + ZOOM_STEP);
-export const zoomOut = () => setZoomPercent(state.zoomPercent - ZOOM_STEP);
+/** A fitted picture has any size: the first step out of "fit" must not turn it the other way. */
+const stepOnScreen = (round: (steps: number) => number) =>
+  state.zoomMode === 'fit' ? round(state.fitPercent / ZOOM_STEP) * ZOOM_STEP : state.zoomPercent;
+
+export const zoomIn = () => setZoomPercent(Math.max(state.zoomPercent, stepOnScreen(Math.floor)) + ZOOM_STEP);
+export const zoomOut = () => setZoomPercent(stepOnScreen(Math.ceil) - ZOOM_STEP);
 
 export function resetZoomToFit() {
   state.zoomMode = 'fit';
