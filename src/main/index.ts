@@ -92,7 +92,8 @@ const window = await shell.openWindow({
   width: 1440,
   height: 900,
   storage: {
-    file: join(shell.folders.data, 'page-storage.json'),
+    file: join(shell.folders.data, 'page-storage.journal'),
+    formerFile: join(shell.folders.data, 'page-storage.json'),
     secretKeys: ['orvane.auth.v1'],
     ...secretText(await shell.secretKey()),
   },
