@@ -8,7 +8,7 @@ import {
 } from '#shared/client-config';
 import { replaceFile } from '#shell/replace-file';
 import type { AlbumService } from '../net/album-service';
-import { isHttpsAddress } from './external-url';
+import { isHttpsAddress } from '../net/external-url';
 
 /** Others wait for it, and there is always one to go on with. */
 const CONFIG_TIMEOUT_MS = 4000;

@@ -5,7 +5,7 @@ import type { RequestHandlers } from '#shared/bridge/channels';
 import { APP_BUILD_NUMBER } from '#shared/build-info';
 import { buildCheckVersionUrl, resolveUpdatePlatform } from '#shared/update-platform';
 import type { AppActionResult, UpdateDownloadChannel, UpdateOffer, UpdateStatus } from '#shared/update-types';
-import { isHttpsAddress } from '../auth/external-url';
+import { isHttpsAddress } from '../net/external-url';
 import type { AlbumService } from '../net/album-service';
 import { downloadFile } from './download-file';
 
