@@ -14,7 +14,7 @@ import { authHandlers } from './auth/handlers';
 import { createHeldSession } from './auth/held-session';
 import { cloudLinkHandlers } from './cloud-link/handlers';
 import { warmUpDecodeChild } from './editor/decode-preview-process-host';
-import { exportHandlers } from './editor/export-handlers';
+import { exportHandlers } from './editor/export/handlers';
 import { editorHandlers } from './editor/handlers';
 import { applyPhotoSwitchMainCachePolicy } from './editor/photo-switch-machine-policy';
 import { styleLutHandlers } from './editor/style-lut-handlers';

@@ -9,12 +9,12 @@ import type { ProcessParams } from '#shared/process-params';
 import { paramsWithoutBakedRawWb } from '#shared/raw-wb-kelvin';
 import { framePicture, newFrame } from '#pellux-native';
 import { safetyProfileForStatelessExport } from './color-grade-safety';
-import { frameMemory, holdExportMemory, takeRgba } from './export-memory';
-import { framePortrait } from './framed-portrait';
+import { frameMemory, holdExportMemory, takeRgba } from './export/memory';
+import { framePortrait } from './export/framed-portrait';
 import { placementOf } from './geometry';
 import { gradeToRgba } from './render-common';
 import { matteModels } from './session/mattes';
-import { openSource, type OpenedSource } from './source-decoder';
+import { openSource, type OpenedSource } from './decode/source-decoder';
 import { styleLutNeedsPersonProtect } from './style-lut-person-protect';
 
 /** Of a photo whose edit asks for AI colour: without it, the file would not be what the user has seen. */

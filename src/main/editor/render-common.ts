@@ -5,7 +5,7 @@ import {
   type StageCacheKeyInput,
 } from '#shared/preview-stage';
 import type { ProcessParams } from '#shared/process-params';
-import { CACHED_STAGES, isCachedStage, type CachedStage, type StageCache } from './stage-cache';
+import { CACHED_STAGES, isCachedStage, type CachedStage, type StageCache } from './stages/stage-cache';
 import { STAGES } from './stages';
 import type { RenderContext, StageFrame } from './stages/stage';
 

@@ -15,11 +15,11 @@ import {
   exportBaseName,
   extensionFor,
   type WrittenPhoto,
-} from '../export-files';
-import { giveBackRgba, holdExportMemory } from '../export-memory';
+} from '../export/files';
+import { giveBackRgba, holdExportMemory } from '../export/memory';
 import { AUTO_COLOR_MISSING, renderSource } from '../export-render';
-import { openSource } from '../source-decoder';
-import { watermarkStampFor } from '../watermark-stamp';
+import { openSource } from '../decode/source-decoder';
+import { watermarkStampFor } from '../export/watermark-stamp';
 import { sessionOfPhoto } from './state';
 
 interface Surroundings {

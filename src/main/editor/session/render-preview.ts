@@ -19,7 +19,7 @@ import { safetyProfileForAutoColorBase } from '../color-grade-safety';
 import { lensCorrectWarning } from '../decode-raw';
 import { buildDragProxyFromRgb } from '../drag-proxy';
 import { placementOf } from '../geometry';
-import { identityOf } from '../identity';
+import { identityOf } from './identity';
 import { quantizeSrgbToRgba8OffMain } from '../quantize-rgba-worker-host';
 import { gradeToRgba, type GradeContext } from '../render-common';
 import { isRenderRequestCurrent, noteRenderRequestStarted } from '../render-request-state';

@@ -9,7 +9,7 @@ import type { RgbFrame } from '#shared/pixel-frames';
 import { isPreviewSessionMatch } from '#shared/portrait-geometry-protocol';
 import type { PreviewStageReport } from '#shared/preview-stage';
 import type { MatteKind } from '../matte-cache';
-import type { StageCache } from '../stage-cache';
+import type { StageCache } from '../stages/stage-cache';
 
 /** The photo that the editor shows, as one decode of it. What is replaced here is replaced whole. */
 export interface Session {

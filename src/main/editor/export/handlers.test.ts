@@ -13,13 +13,13 @@ import { photoIdForPath } from '#shared/photo-id';
 import type { ProcessParams } from '#shared/process-params';
 import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
 import type { NativeDialogs } from '#shell/port';
-import { writeDng } from '../../../tests/support/dng';
-import { BATCH_SUMMARY_FILE } from './batch-summary';
-import { exportHandlers } from './export-handlers';
-import { photoEditFolder, writePhotoEdit } from './photo-edit-cache';
-import { decodeGeometryFullRes, renderFullResolution } from './export-render';
-import { getDefaultParams, matteModels, openPreview, renderPreview } from './preview-session';
-import { listBundledStyleLutPresets } from './style-lut-presets';
+import { writeDng } from '../../../../tests/support/dng';
+import { BATCH_SUMMARY_FILE } from '../batch-summary';
+import { exportHandlers } from './handlers';
+import { photoEditFolder, writePhotoEdit } from '../photo-edit-cache';
+import { decodeGeometryFullRes, renderFullResolution } from '../export-render';
+import { getDefaultParams, matteModels, openPreview, renderPreview } from '../preview-session';
+import { listBundledStyleLutPresets } from '../style-lut-presets';
 
 let folder: string;
 let photo: string;
@@ -101,7 +101,11 @@ test('a batch keeps to the edits of its project when another one with the same f
   const exported = batch({});
   idInOpenProject = photoIdForPath('there');
   await exported;
-  expect((await pixelsOf(join(target, '婚礼.png'))).size).toEqual([40, 60, 3]);
+  // The index of another one may also have been written after the open one's.
+  await batch({ photoIds: [photoIdForPath('here')] });
+  for (const file of ['婚礼.png', '婚礼-2.png']) {
+    expect((await pixelsOf(join(target, file))).size).toEqual([40, 60, 3]);
+  }
 });
 
 test('a batch tells the truth about every photo, in order, and touches no file that was there', async () => {

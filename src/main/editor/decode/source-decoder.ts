@@ -1,8 +1,8 @@
 import { constants, setPriority } from 'node:os';
 import type { DecodedPreview } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
-import { builtProgram } from '../built-program';
-import { decodeSamples } from './decode-preview';
+import { builtProgram } from '../../built-program';
+import { decodeSamples } from '../decode-preview';
 import { forkDecoder } from './fork-decoder';
 import { createFrameExchange } from './frame-exchange';
 import type { Samples } from './photo-codec';

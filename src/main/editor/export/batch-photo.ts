@@ -4,9 +4,9 @@ import { defaultGeometry } from '#shared/editor-types';
 import { deserializeBodyPose, deserializeFaceGeoms } from '#shared/persisted-geom';
 import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import { rawDecodeOptions } from '#shared/raw-decode-options';
-import type { PreparedPhoto } from './batch-export';
-import { AUTO_COLOR_MISSING, renderSource } from './export-render';
-import { openSource } from './source-decoder';
+import type { PreparedPhoto } from '../batch-export';
+import { AUTO_COLOR_MISSING, renderSource } from '../export-render';
+import { openSource } from '../decode/source-decoder';
 
 type Grade = Pick<BatchExportRequest, 'mode' | 'params' | 'geometry'> & { recipe?: BatchGradeRecipe | null };
 
