@@ -12,6 +12,8 @@ export interface BatchExportRequest {
   jobId: string;
   /** In export order; never empty. */
   sourcePaths: string[];
+  /** In the same order. They tell whose edits are meant: a file may be in several projects. */
+  photoIds?: string[];
   mode: BatchExportMode;
   /** The open photo's edit: with "sameParams" only, as are the next field and the recipe. */
   params?: ProcessParams;

@@ -1,5 +1,6 @@
 import { clamp } from './clamp';
 import type { EditGeometry } from './editor-types';
+import { isOneOf } from './is-one-of';
 import { isRecord } from './is-record';
 import { HSL_BAND_COUNT, type ProcessParams } from './process-params';
 
@@ -126,7 +127,7 @@ export function cloneGradeSnapshot(snapshot: GradeSnapshot): GradeSnapshot {
 }
 
 export const isManualDeltaNumericKey = (key: string): key is AdditiveScalarKey =>
-  (ADDITIVE_SCALAR_KEYS as readonly string[]).includes(key);
+  isOneOf(ADDITIVE_SCALAR_KEYS, key);
 
 export function isNeutralManualDelta(delta: ManualDelta): boolean {
   return (

@@ -1,3 +1,5 @@
+import { fileNameOf } from './photo-files';
+
 export interface StyleLutPreset {
   id: string;
   label: string;
@@ -21,7 +23,7 @@ export const BUNDLED_STYLE_LUT_FILE_NAMES = [
  * between installations, so only the name counts.
  */
 export function bundledStyleLutFileName(path: string | null): string | null {
-  const name = path?.split(/[\\/]/).at(-1)?.toLowerCase();
+  const name = path && fileNameOf(path).toLowerCase();
   return BUNDLED_STYLE_LUT_FILE_NAMES.find((bundled) => bundled === name) ?? null;
 }
 

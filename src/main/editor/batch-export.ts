@@ -4,9 +4,9 @@ import type {
   BatchExportSummary,
 } from '#shared/batch-export-types';
 import type { FullResFrame } from '#shared/pixel-frames';
-import { addPhoto, encodePhoto, exportBaseName, extensionFor, type ExportOutput } from './export-files';
-import { giveBackRgba } from './export-memory';
-import { failureText } from './failure-text';
+import { addPhoto, encodePhoto, exportBaseName, extensionFor, type ExportOutput } from './export/files';
+import { giveBackRgba } from './export/memory';
+import { failureText } from './export/failure-text';
 
 /** A photo read ahead of its turn. */
 export interface PreparedPhoto {

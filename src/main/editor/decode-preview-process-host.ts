@@ -3,9 +3,9 @@ import type { DecodedPreview } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
 import { builtProgram } from '../built-program';
 import { decodePreviewSource } from './decode-preview';
-import { forkDecoder } from './fork-decoder';
-import { createFrameExchange } from './frame-exchange';
-import { floatsOf } from './photo-codec';
+import { forkDecoder } from './decode/fork-decoder';
+import { createFrameExchange } from './decode/frame-exchange';
+import { floatsOf } from './decode/photo-codec';
 
 export interface DecodeRequest {
   id: number;

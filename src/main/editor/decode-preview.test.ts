@@ -12,7 +12,7 @@ import {
   sourceLongEdgeOfFile,
   sourceSizeOfFile,
 } from './decode-preview';
-import { rawPreviewJpeg } from './raw-embedded-preview';
+import { rawPreviewJpeg } from './decode/raw-embedded-preview';
 
 let folder: string;
 const at = (name: string) => join(folder, name);

@@ -20,8 +20,8 @@ import {
   sizeOfPhoto,
   type Pixels,
   type Samples,
-} from './photo-codec';
-import { readRawEmbeddedPreview } from './raw-embedded-preview';
+} from './decode/photo-codec';
+import { readRawEmbeddedPreview } from './decode/raw-embedded-preview';
 
 /** The cap when a caller names none. */
 export const PREVIEW_LONG_EDGE = DEFAULT_PREVIEW_LONG_EDGE;

@@ -1,6 +1,6 @@
 import type { ColorGradeSafetyProfile } from '#shared/auto-color-types';
 import type { BodyPoseGeom } from '#shared/body-pose';
-import type { EditGeometry, RawDecodeOptions } from '#shared/editor-types';
+import { defaultGeometry, type EditGeometry, type RawDecodeOptions } from '#shared/editor-types';
 import type { FaceGeom } from '#shared/face-geom';
 import type { AiAesthetic } from '#shared/layered-color-grade';
 import type { MattePlane } from '#shared/matte-types';
@@ -9,12 +9,12 @@ import type { ProcessParams } from '#shared/process-params';
 import { paramsWithoutBakedRawWb } from '#shared/raw-wb-kelvin';
 import { framePicture, newFrame } from '#pellux-native';
 import { safetyProfileForStatelessExport } from './color-grade-safety';
-import { frameMemory, holdExportMemory, takeRgba } from './export-memory';
-import { framePortrait } from './framed-portrait';
+import { frameMemory, holdExportMemory, takeRgba } from './export/memory';
+import { framePortrait } from './export/framed-portrait';
 import { placementOf } from './geometry';
 import { gradeToRgba } from './render-common';
 import { matteModels } from './session/mattes';
-import { openSource, type OpenedSource } from './source-decoder';
+import { openSource, type OpenedSource } from './decode/source-decoder';
 import { styleLutNeedsPersonProtect } from './style-lut-person-protect';
 
 /** Of a photo whose edit asks for AI colour: without it, the file would not be what the user has seen. */
@@ -130,9 +130,7 @@ async function renderNow(
       personMask,
       ...framePortrait(facts, source, geometry),
       placement: {
-        frameWidth: width,
-        frameHeight: height,
-        toFrame: IN_PLACE,
+        ...placementOf(framed, defaultGeometry()),
         sourceLongEdge: Math.max(source.width, source.height),
       },
       background: true,
@@ -143,5 +141,3 @@ async function renderNow(
   const told = [...warnings, ...notApplied];
   return { width, height, pixels, ...(told.length > 0 && { warnings: told }) };
 }
-
-const IN_PLACE = { a: 1, b: 0, c: 0, d: 1, e: 0, f: 0 };

@@ -94,7 +94,7 @@ export function resampleEncodedToLinear(encodedRgb: ArrayLike<number>, size: num
           before = rest;
           node += order[corner]?.step ?? 0;
         }
-        for (const value of colour) linear[at++] = linearFromSrgb(Math.min(1, Math.max(0, value)));
+        for (const value of colour) linear[at++] = linearFromSrgb(clamp(value, 0, 1));
       }
     }
   }

@@ -1,6 +1,6 @@
 import sharp from 'sharp';
-import { isCameraFile, openPhoto } from '../editor/photo-codec';
-import { rawPreviewJpeg } from '../editor/raw-embedded-preview';
+import { isCameraFile, openPhoto } from '../editor/decode/photo-codec';
+import { rawPreviewJpeg } from '../editor/decode/raw-embedded-preview';
 
 /** Upright, in sRGB, its long edge at most as asked. */
 export async function renderThumbnail(

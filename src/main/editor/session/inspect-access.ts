@@ -1,5 +1,5 @@
 import type { InspectGlobalMasks } from '#shared/inspect-global-masks';
-import { identityOf } from '../identity';
+import { identityOf } from './identity';
 import { activeSession, type Session } from './state';
 
 // For the tiles of a zoomed photo: each answers null unless that photo is the open one.

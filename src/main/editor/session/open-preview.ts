@@ -25,7 +25,7 @@ import {
   setCachedDecodedPreview,
 } from '../decoded-preview-cache';
 import { getCachedPortrait, matteCacheKey } from '../matte-cache';
-import { createStageCache } from '../stage-cache';
+import { createStageCache } from '../stages/stage-cache';
 import { matteModels } from './mattes';
 import { activeSession, commitSession, mintSessionId, sessionOfPhoto, type Session } from './state';
 

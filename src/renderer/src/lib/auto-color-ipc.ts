@@ -1,5 +1,6 @@
 import { AI_USER_COPY, type AiFailure, type AiFailureCode } from '#shared/ai-runtime';
 import type { AutoColorParams } from '#shared/auto-color-types';
+import { isRecord } from '#shared/is-record';
 
 /** A failed AI operation, with what the user is told about it. */
 export class AutoColorIpcError extends Error {
@@ -30,9 +31,6 @@ export function unwrapAutoColorIpc(answer: unknown): AutoColorParams {
   if (isRecord(answer) && 'exposure' in answer) return answer as unknown as AutoColorParams;
   throw new AutoColorIpcError(ownFailure('AI_INIT_FAILED', false, 'AI-UNKNOWN'));
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null;
 
 /** The user never reads a raw error text. */
 export function failureFromUnknown(error: unknown): AiFailure {

@@ -48,6 +48,10 @@ describe('writing', () => {
     await pass(100);
     expect(await failed).toEqual(['a']);
     expect(editor.syncStatusMessage).toBe('修图保存失败：ENOSPC');
+    editor.syncStatusMessage = '已从项目移除';
+    editor.scheduleClearSyncStatus(1000);
+    await pass(1000);
+    expect(editor.syncStatusMessage, 'it is still so').toBe('修图保存失败：ENOSPC');
 
     // The disk has room again, and nobody does anything for it.
     main.writeFails = () => false;
@@ -151,6 +155,18 @@ test('an edit that is cleared while its photo opens does not come back with it',
   await pass(3000);
   expect(editor).toMatchObject({ params: { exposure: 0 }, status: 'ready' });
   expect(files.has('a')).toBe(false);
+});
+
+test('a failed write is no longer told when its edit is gone', async () => {
+  const { editor, main, pass, open } = await startEditor();
+  await open(a);
+  main.writeFails = () => true;
+  editor.setParam('exposure', 0.5);
+  await pass(1000);
+  expect(editor.syncStatusMessage).toBe('修图保存失败：ENOSPC');
+  void editor.clearPhotoSoftwareCache('a', { silent: true, skipLiveReset: true });
+  await pass(10);
+  expect(editor.syncStatusMessage).toBeNull();
 });
 
 test('what was done to a photo that is still being opened is saved too before the window closes', async () => {

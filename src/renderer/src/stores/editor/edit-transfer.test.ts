@@ -56,6 +56,23 @@ test('a sync writes the chosen categories over what each photo has in its file',
   expect(after.editor).toMatchObject({ params: { exposure: 0, contrast: 0.4 }, geometry: { rotation: 90 } });
 });
 
+test('a sync keeps the rest of an edit that was seen long ago', async () => {
+  const { editor, files, library, open, done } = await start();
+  const others = Array.from({ length: 230 }, (_, index) => photo(`p${index}`));
+  library.photos = [a, b, ...others];
+  await open(b);
+  void editor.patchParams({ skinWhitenStrength: 0.55 });
+  await open(a);
+  void editor.patchParams({ exposure: 0.33 });
+  // So many that the oldest are forgotten while the others are read.
+  for (const { id } of others) files.set(id, files.get('b')!);
+  const color = { categories: ['color'] } as const;
+  const seen = others.slice(0, 198).map(({ id }) => id);
+  await done(editor.syncCurrentEditToPhotoIds(seen, color));
+  await done(editor.syncCurrentEditToPhotoIds(['b', ...others.slice(198).map(({ id }) => id)], color));
+  expect(files.get('b')!.params).toMatchObject({ exposure: 0.33, skinWhitenStrength: 0.55 });
+});
+
 test('a copied edit is pasted onto the open photo as one step, crop included', async () => {
   const { editor, open, done, shown } = await start();
   await open(a);

@@ -20,6 +20,7 @@ import { captureLiveEdit } from './live-edit';
 import { noteMove, scheduleNeighborDecodePrefetch } from './neighbor-decode';
 import { forgetOriginalPreview } from './original-preview';
 import {
+  UNREADABLE,
   cachePhotoEdit,
   cachedPhotoEdit,
   hasUnreadableEdit,
@@ -45,7 +46,6 @@ export interface OpenPhotoOptions {
 }
 
 const GONE = '照片已被移动或删除';
-const UNREADABLE = '这张照片的修图记录无法读取，已按未修图打开；继续修图时会另存原记录';
 
 /**
  * Shows a photo as soon as anything of it can be shown. What takes the machine's strength waits until the user

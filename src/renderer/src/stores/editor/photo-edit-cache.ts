@@ -12,6 +12,7 @@ const PERSIST_MAX_WAIT_MS = 1000;
 const PERSIST_RETRY_MS = 15_000;
 
 const SAVE_FAILED = '修图保存失败：';
+export const UNREADABLE = '这张照片的修图记录无法读取，已按未修图打开；继续修图时会另存原记录';
 
 /** The edits of the photos seen last, newest last. The open one stays, and what is not in its file yet with all after it. */
 const photoEditCache = new Map<string, PhotoEditSnapshot>();
@@ -19,8 +20,8 @@ const unsaved = new Map<string, { since: number; timer?: ReturnType<typeof setTi
 /** What the photo's edit file is going through: one thing after the other, the newest content last. */
 const fileWork = new Map<string, Promise<unknown>>();
 const unreadable = new Set<string>();
-/** The photos whose last write failed. */
-const refused = new Set<string>();
+/** By photo, why its last write failed; the newest failure last. */
+const refused = new Map<string, string>();
 
 export const cachedPhotoEdit = (photoId: string) => photoEditCache.get(photoId);
 
@@ -86,12 +87,13 @@ export function persistPhotoEditNow(photoId: string): Promise<boolean> {
     try {
       await api.editor.writePhotoEdit(photoId, snapshotToPersisted(edit));
       unreadable.delete(photoId);
-      if (refused.delete(photoId) && refused.size === 0) withdrawFailure();
+      withdrawFailure(photoId);
       return true;
     } catch (failure) {
       console.warn('[editor] writePhotoEdit failed:', photoId, failure);
-      state.syncStatusMessage = SAVE_FAILED + failureText(failure, '未知错误');
-      refused.add(photoId);
+      refused.delete(photoId);
+      refused.set(photoId, SAVE_FAILED + failureText(failure, '未知错误'));
+      state.syncStatusMessage = editFileTrouble();
       if (photoEditCache.has(photoId) && !unsaved.has(photoId)) {
         const timer = setTimeout(() => persistWhenDue(photoId), PERSIST_RETRY_MS);
         unsaved.set(photoId, { since: performance.now(), timer });
@@ -101,11 +103,17 @@ export function persistPhotoEditNow(photoId: string): Promise<boolean> {
   });
 }
 
-function withdrawFailure() {
-  if (state.syncStatusMessage?.startsWith(SAVE_FAILED)) state.syncStatusMessage = null;
+function withdrawFailure(photoId: string) {
+  if (!refused.delete(photoId) || refused.size > 0) return;
+  if (state.syncStatusMessage?.startsWith(SAVE_FAILED)) state.syncStatusMessage = editFileTrouble();
 }
 
 export const hasRefusedEdits = () => refused.size > 0;
+
+/** What the user has to know as long as it lasts. */
+export const editFileTrouble = (): string | null =>
+  [...refused.values()].at(-1) ??
+  (counters.editPhotoId && hasUnreadableEdit(counters.editPhotoId) ? UNREADABLE : null);
 
 /** The photos whose newest edit is not in its file yet. */
 export const unsavedPhotoIds = () => [...new Set([...unsaved.keys(), ...fileWork.keys()])];
@@ -130,7 +138,7 @@ export async function forgetPhotoEdit(photoId: string, removeFile: () => Promise
 function forget(photoId: string) {
   clearTimeout(unsaved.get(photoId)?.timer);
   unsaved.delete(photoId);
-  refused.delete(photoId);
+  withdrawFailure(photoId);
   photoEditCache.delete(photoId);
 }
 
@@ -145,9 +153,15 @@ function queueFileWork<Result>(photoId: string, job: () => Promise<Result>): Pro
   return done;
 }
 
-/** From memory or from the photo's file; null for a photo without an edit. */
+/**
+ * From memory or from the photo's file; null for a photo without an edit. It stays in memory while the caller reads
+ * those of other photos.
+ */
 export async function loadPhotoEdit(photoId: string, sourcePath?: string): Promise<PhotoEditSnapshot | null> {
-  return photoEditCache.get(photoId) ?? loadPhotoEditFromDisk(photoId, sourcePath);
+  const known = photoEditCache.get(photoId);
+  if (!known) return loadPhotoEditFromDisk(photoId, sourcePath);
+  cachePhotoEdit(photoId, known);
+  return known;
 }
 
 export async function loadPhotoEditFromDisk(

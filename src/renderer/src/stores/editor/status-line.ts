@@ -1,13 +1,14 @@
+import { editFileTrouble } from './photo-edit-cache';
 import { state } from './state';
 
 const SHOWN_MS = 3500;
 
 let clearTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** The newest call alone counts. */
+/** The newest call alone counts. What is still wrong then stays, or comes back. */
 export function scheduleClearSyncStatus(delayMs = SHOWN_MS) {
   clearTimeout(clearTimer);
-  clearTimer = setTimeout(clearSyncStatusMessage, delayMs);
+  clearTimer = setTimeout(() => (state.syncStatusMessage = editFileTrouble()), delayMs);
 }
 
 export function clearSyncStatusMessage() {

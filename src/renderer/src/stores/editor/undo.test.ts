@@ -113,6 +113,26 @@ test('AI colour and manual work leave each other alone', async () => {
   expect(files.get('a')).toMatchObject({ autoColorApplied: false });
 });
 
+test('a step is saved before the AI has looked at the photo again', async () => {
+  let aiMs = 10;
+  const { editor, files, pass, open } = await startEditor({
+    'editor:runAutoColor': async () => {
+      await new Promise((resolve) => setTimeout(resolve, aiMs));
+      return { ok: true, params: { ...defaultParams(), bandIndex: 0, coverage: 1, strength: 1 } };
+    },
+  });
+  await open(a);
+  void editor.runAutoColor();
+  await pass(1000);
+  void editor.undo();
+  await pass(1000);
+  expect(files.get('a')).toMatchObject({ autoColorApplied: false });
+  aiMs = 10_000;
+  void editor.redo();
+  await pass(1000);
+  expect(files.get('a')).toMatchObject({ autoColorApplied: true });
+});
+
 test('AI colour is run on the decode that is there in the end', async () => {
   const seen: (string | undefined)[] = [];
   const { editor, pass, open } = await startEditor({

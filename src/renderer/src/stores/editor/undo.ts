@@ -2,6 +2,7 @@ import type { GradeSnapshot } from '#shared/layered-color-grade';
 import { clearAutoColorBase, rebuildAutoColorBase } from './ai-color';
 import { counters, sameNavigation } from './counters';
 import { completeParams } from './default-params';
+import { flushCurrentPhotoEdits } from './edit-cache';
 import { liveParams } from './live-edit';
 import { syncParamsFromLayers } from './params';
 import { clearPreviewScheduleTimers, renderEdit } from './render-schedule';
@@ -93,6 +94,8 @@ export async function applyGradeSnapshot(step: GradeSnapshot) {
   state.params = completeParams(step.params);
   if (step.display) Object.assign(state, step.display);
   syncParamsFromLayers();
+  // The AI may take long.
+  flushCurrentPhotoEdits();
   if (had && !step.autoColorApplied) await clearAutoColorBase();
   if (toBeRun || (!had && step.autoColorApplied)) await rebuildAutoColorBase({ recordUndo: false });
 }

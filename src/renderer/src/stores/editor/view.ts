@@ -1,3 +1,4 @@
+import { clamp } from '#shared/clamp';
 import type { InspectOverlayView } from '#shared/inspect-overlay';
 import { counters } from './counters';
 import { state, type AdjustTab } from './state';
@@ -12,7 +13,7 @@ export function setActiveAdjustTab(tab: AdjustTab) {
 
 export function setZoomPercent(percent: number) {
   state.zoomMode = 'custom';
-  state.zoomPercent = Math.min(MAX_ZOOM_PERCENT, Math.max(MIN_ZOOM_PERCENT, Math.round(percent)));
+  state.zoomPercent = clamp(Math.round(percent), MIN_ZOOM_PERCENT, MAX_ZOOM_PERCENT);
 }
 
 export const zoomIn = () => setZoomPercent(state.zoomPercent + ZOOM_STEP);

@@ -1,5 +1,5 @@
 import { freeMemory, newFrame } from '#pellux-native';
-import { endSourceDecoder } from './source-decoder';
+import { endSourceDecoder } from '../decode/source-decoder';
 
 type Rgba = Uint8ClampedArray<ArrayBuffer>;
 

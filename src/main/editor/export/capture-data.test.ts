@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { encodeDng } from '../../../tests/support/dng';
+import { encodeDng } from '../../../../tests/support/dng';
 import { readCaptureData } from './capture-data';
-import { encodePhoto } from './export-files';
+import { encodePhoto } from './files';
 
 const frame = { width: 8, height: 6, pixels: new Uint8ClampedArray(8 * 6 * 4).fill(99) };
 

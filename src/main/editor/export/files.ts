@@ -6,7 +6,7 @@ import { isPhotoFile } from '#shared/photo-files';
 import { addFile } from '#shell/add-file';
 import { readCaptureData } from './capture-data';
 import { embedCaptureData } from './embed-capture-data';
-import { encodeFrame, type EncodeOptions } from './export-encode';
+import { encodeFrame, type EncodeOptions } from '../export-encode';
 import type { WatermarkStamp } from './watermark-stamp';
 
 export const extensionFor = (format: ExportImageFormat) =>

@@ -4,9 +4,9 @@ import { defaultGeometry } from '#shared/editor-types';
 import { deserializeBodyPose, deserializeFaceGeoms } from '#shared/persisted-geom';
 import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import { rawDecodeOptions } from '#shared/raw-decode-options';
-import type { PreparedPhoto } from './batch-export';
-import { AUTO_COLOR_MISSING, renderSource } from './export-render';
-import { openSource } from './source-decoder';
+import type { PreparedPhoto } from '../batch-export';
+import { AUTO_COLOR_MISSING, renderSource } from '../export-render';
+import { openSource } from '../decode/source-decoder';
 
 type Grade = Pick<BatchExportRequest, 'mode' | 'params' | 'geometry'> & { recipe?: BatchGradeRecipe | null };
 
@@ -26,11 +26,12 @@ export async function prepareBatchPhoto(
   if (plan.manualDelta) throw new Error(AUTO_COLOR_MISSING);
 
   const rawDecode = rawDecodeOptions({ ...edit, params: plan.params ?? undefined });
-  const source = await openSource(sourcePath, rawDecode);
   const facts = {
     faceGeoms: deserializeFaceGeoms(edit?.faceGeoms),
     bodyPose: deserializeBodyPose(edit?.bodyPose),
   };
+  // Last: once it is open, it has to be read or dropped.
+  const source = await openSource(sourcePath, rawDecode);
   return {
     render: () => renderSource(source, plan.params ?? {}, plan.geometry ?? defaultGeometry(), facts),
     drop: source.drop,

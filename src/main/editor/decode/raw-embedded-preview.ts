@@ -1,6 +1,6 @@
 import sharp from 'sharp';
 import { readRawPreview, type RawFileFacts } from '#pellux-native';
-import { decodeRawSource } from './decode-raw';
+import { decodeRawSource } from '../decode-raw';
 
 export interface RawEmbeddedPreview {
   /** Tells its orientation like any photo does, so that it comes out upright (`autoOrient`). */

@@ -4,17 +4,18 @@ import { dirname } from 'node:path';
 import type { BatchExportRequest, BatchExportSummary } from '#shared/batch-export-types';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import type { BridgeRegistry } from '#shared/bridge/registry';
+import { validatePhotoId } from '#shared/ipc-validators';
 import { photoIdForPath } from '#shared/photo-id';
 import { removeAbandonedFiles } from '#shell/add-file';
 import type { DesktopShell } from '#shell/port';
-import type { PhotoThumbRegistry } from '../library/photo-thumb-registry';
-import { runBatchExport } from './batch-export';
+import type { PhotoThumbRegistry } from '../../library/photo-thumb-registry';
+import { runBatchExport } from '../batch-export';
 import { prepareBatchPhoto } from './batch-photo';
-import { writeBatchExportDiskSummary } from './batch-summary';
-import { holdExportMemory } from './export-memory';
+import { writeBatchExportDiskSummary } from '../batch-summary';
+import { holdExportMemory } from './memory';
 import { failureText } from './failure-text';
-import { findPhotoEdit, photoEditFolder, readPhotoEdit } from './photo-edit-cache';
-import { exportActivePhoto } from './preview-session';
+import { findPhotoEdit, photoEditFolder, readPhotoEdit } from '../photo-edit-cache';
+import { exportActivePhoto } from '../preview-session';
 import { watermarkHandlers } from './watermark-handlers';
 import { watermarkStampFor } from './watermark-stamp';
 
@@ -26,20 +27,24 @@ export interface ExportSurroundings {
 
 interface Job {
   cancelled: boolean;
-  /** Once it has a folder. */
-  ended?: Promise<unknown>;
 }
 
 export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
   const { dialogs, folders } = shell;
   const editFolder = photoEditFolder(folders);
   const jobs = new Map<string, Job>();
+  /** What writes files now: no longer asking where to, and not done yet. */
+  const underWay = new Set<Promise<unknown>>();
   /** Where the user has put a file last. */
   let lastFolder = folders.pictures;
 
   /** With the ids of now: the user may open another project with the same files before the batch comes to them. */
-  function editsOf(sourcePaths: readonly string[]) {
-    const ids = new Map(sourcePaths.map((path) => [path, photos.findAssetIdByPath(path)]));
+  function editsOf({ sourcePaths, photoIds }: BatchExportRequest) {
+    const idOf = (path: string, index: number) => {
+      const given = validatePhotoId(photoIds?.[index]);
+      return given.ok ? given.value : photos.findAssetIdByPath(path);
+    };
+    const ids = new Map(sourcePaths.map((path, index) => [path, idOf(path, index)]));
     return (sourcePath: string) => {
       const photoId = ids.get(sourcePath);
       return photoId
@@ -83,10 +88,16 @@ export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
     return summary;
   }
 
-  // With the photo under way complete, and a summary that tells how far it came.
+  function keepTrack(work: Promise<unknown>) {
+    underWay.add(work);
+    const forget = () => void underWay.delete(work);
+    work.then(forget, forget);
+  }
+
+  // With the photos under way complete, and a summary that tells how far a batch came.
   shell.onExit(async () => {
     for (const job of jobs.values()) job.cancelled = true;
-    await Promise.all([...jobs.values()].map(({ ended }) => ended));
+    await Promise.allSettled(underWay);
   });
 
   return {
@@ -95,6 +106,7 @@ export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
         dialogs,
         folder: lastFolder,
         onProgress: (event) => push('editor:exportProgress', event),
+        onWork: keepTrack,
       }).catch(tellUser);
       if (file && !request.destDir) lastFolder = dirname(file);
       return file;
@@ -102,12 +114,12 @@ export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
     async 'editor:startBatchExport'(request) {
       const job: Job = { cancelled: false };
       jobs.set(request.jobId, job);
-      const readEdit = editsOf(request.sourcePaths);
+      const readEdit = editsOf(request);
       try {
         const destDir = request.destDir ?? (await askForFolder());
         if (!destDir) return null;
         const run = runJob(request, destDir, job, readEdit);
-        job.ended = run.catch(() => {});
+        keepTrack(run);
         return await run;
       } catch (error) {
         return tellUser(error);

@@ -1,5 +1,5 @@
 import type { SourceReply, SourceRequest } from './source-decoder';
-import { decodeSamples } from './decode-preview';
+import { decodeSamples } from '../decode-preview';
 import { FRAMES_FD } from './fork-decoder';
 import { writeSamples } from './frame-exchange';
 

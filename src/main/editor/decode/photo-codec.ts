@@ -4,7 +4,7 @@ import type { Size } from '#shared/displayed-frame';
 import { isRawFile } from '#shared/photo-files';
 import type { PixelRect } from '#shared/preview-inspect-tiles';
 import { framePicture, heifSize, readHeif } from '#pellux-native';
-import { SIGNATURE_BYTES, sniffImageKindFromBytes, type ImageKind } from '../library/image-sniff';
+import { SIGNATURE_BYTES, sniffImageKindFromBytes, type ImageKind } from '../../library/image-sniff';
 
 // The codec library remembers pictures by path, and would answer the old one for a file that has changed.
 sharp.cache(false);
