@@ -16,6 +16,7 @@ import { cloudLinkHandlers } from './cloud-link/handlers';
 import { warmUpDecodeChild } from './editor/decode-preview-process-host';
 import { exportHandlers } from './editor/export/handlers';
 import { editorHandlers } from './editor/handlers';
+import { photoEditsWritten } from './editor/photo-edit-cache';
 import { applyPhotoSwitchMainCachePolicy } from './editor/photo-switch-machine-policy';
 import { styleLutHandlers } from './editor/style-lut-handlers';
 import { libraryHandlers } from './library/handlers';
@@ -75,6 +76,7 @@ bridge.serve(updater.handlers);
 bridge.serve(machineHandlers({ shell }));
 bridge.serve(libraryHandlers(shell, thumbRegistry));
 bridge.serve(editorHandlers(shell.folders, thumbFolder));
+shell.onExit(photoEditsWritten);
 bridge.serve(exportHandlers({ shell, push: bridge.push, photos: thumbRegistry }));
 bridge.serve(styleLutHandlers(shell));
 bridge.serve(aiRuntimeHandlers({ shell, logFolder }));
@@ -90,7 +92,8 @@ const window = await shell.openWindow({
   width: 1440,
   height: 900,
   storage: {
-    file: join(shell.folders.data, 'page-storage.json'),
+    file: join(shell.folders.data, 'page-storage.journal'),
+    formerFile: join(shell.folders.data, 'page-storage.json'),
     secretKeys: ['orvane.auth.v1'],
     ...secretText(await shell.secretKey()),
   },

@@ -1,4 +1,4 @@
-import { readFile, rename, rm } from 'node:fs/promises';
+import { rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '#shared/is-record';
 import { hydratePersistedLayers } from '#shared/layered-color-grade';
@@ -6,6 +6,7 @@ import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import { photoIdForPath } from '#shared/photo-id';
 import { normalizeParamsForReshapeReplay } from '#shared/reshape-engine';
 import type { ShellFolders } from '#shell/port';
+import { readIfThere } from '#shell/read-if-there';
 import { replaceFile } from '#shell/replace-file';
 
 export const photoEditFolder = ({ data }: Pick<ShellFolders, 'data'>) => join(data, 'photo-edits');
@@ -27,6 +28,11 @@ function inTurn<Result>(file: string, run: () => Promise<Result>): Promise<Resul
   const forget = () => void (chains.get(file) === turn && chains.delete(file));
   turn.then(forget, forget);
   return turn;
+}
+
+/** For the end of the process, which must not overtake an edit on its way to the disk. */
+export async function photoEditsWritten() {
+  await Promise.allSettled(chains.values());
 }
 
 export async function writePhotoEdit(folder: string, photoId: string, edit: PersistedPhotoEdit) {
@@ -63,19 +69,11 @@ export async function deletePhotoEdit(folder: string, photoId: string) {
 
 async function load(file: string): Promise<PersistedPhotoEdit | null> {
   readable.set(file, false);
-  let text: string;
-  try {
-    text = await readFile(file, 'utf8');
-  } catch (error) {
-    // A name that is too long for the disk has never been written to it.
-    if (!['ENOENT', 'ENAMETOOLONG'].includes((error as NodeJS.ErrnoException).code!)) throw error;
-    readable.set(file, true);
-    return null;
-  }
-  const edit: unknown = JSON.parse(text);
-  if (!isRecord(edit) || !isRecord(edit.params)) throw new Error('the file holds no edit');
+  const content = await readIfThere(file);
+  const edit: unknown = content && JSON.parse(content.toString());
+  if (edit !== null && !(isRecord(edit) && isRecord(edit.params))) throw new Error('the file holds no edit');
   readable.set(file, true);
-  return edit as unknown as PersistedPhotoEdit;
+  return edit as PersistedPhotoEdit | null;
 }
 
 async function setAside(file: string) {

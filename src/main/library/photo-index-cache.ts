@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { LibraryPhoto } from '#shared/library-types';
+import { readIfThere } from '#shell/read-if-there';
 import { replaceFile } from '#shell/replace-file';
 
 /** What file systems allow for one name. */
@@ -27,12 +27,7 @@ export async function readPhotoIndexRaw(folder: string, projectId: string): Prom
 
 /** Null when the project has no index. */
 export async function readPhotoIndexText(folder: string, projectId: string): Promise<Buffer | null> {
-  try {
-    return await readFile(photoIndexPath(folder, projectId));
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
-    throw error;
-  }
+  return readIfThere(photoIndexPath(folder, projectId));
 }
 
 /** A damaged index counts as missing: the next list of the project takes its place. */
