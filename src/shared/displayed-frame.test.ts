@@ -14,7 +14,14 @@ import {
   type Rect,
   type Size,
 } from './displayed-frame';
-import { defaultGeometry, type EditGeometry, type Rotation } from './editor-types';
+import {
+  ASPECT_PRESETS,
+  centeredCropForAspect,
+  defaultGeometry,
+  rotatedDimensions,
+  type EditGeometry,
+  type Rotation,
+} from './editor-types';
 
 const rotations: Rotation[] = [0, 90, 180, 270];
 
@@ -107,6 +114,25 @@ describe('the displayed frame', () => {
     expect(centre.x).toBeCloseTo(182.5);
     expect(centre.y).toBeCloseTo(223.5);
     expect((Math.atan2(right.y - centre.y, right.x - centre.x) * 180) / Math.PI).toBeCloseTo(100);
+  });
+
+  test('a ratio chosen on a small preview is true on the photo itself', () => {
+    const [preview, photo] = [
+      { width: 1024, height: 684 },
+      { width: 6016, height: 4016 },
+    ];
+    for (const straightenDeg of [0, 3.7, -20]) {
+      for (const { id, ratio } of ASPECT_PRESETS) {
+        if (!ratio) continue;
+        const { width, height } = rotatedDimensions(preview.width, preview.height, 0, straightenDeg);
+        const crop = centeredCropForAspect(width, height, ratio);
+        const frame = displayedFrame(photo, { rotation: 0, straightenDeg, crop, aspectPreset: id });
+        expect(Math.abs(frame.width - frame.height * ratio), `${id} at ${straightenDeg}°`).toBeLessThan(1);
+        if (ratio === 1) expect(frame.width).toBe(frame.height);
+      }
+    }
+    const fromUpright = { ...geometry(0, 0, [0, 0.2, 1, 0.6]), aspectPreset: '1:1' as const };
+    expect(displayedFrame(photo, fromUpright).height).toBe(Math.round(0.6 * 4016));
   });
 
   test('the way back returns every point', () => {

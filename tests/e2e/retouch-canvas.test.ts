@@ -130,6 +130,17 @@ test('a photo is levelled with the hand, cropped to a ratio, turned, and the scr
   await expect.poll(shownRatio).toBeCloseTo(1000 / 1500, 2);
 });
 
+test('the first press of a zoom button goes the way it says from any fitted size', async () => {
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+  const fitted = (await boxOf('效果图')).height;
+  await press('缩小');
+  expect((await boxOf('效果图')).height).toBeLessThan(fitted);
+  await press('合适');
+  await press('放大');
+  expect((await boxOf('效果图')).height).toBeGreaterThan(fitted);
+  await press('合适');
+});
+
 test('the wheel holds the point under the pointer, and a held press moves the picture with the hand', async () => {
   const fitted = await boxOf('效果图');
   // A pointer stands on whole pixels.

@@ -100,6 +100,8 @@ const initialState = () => ({
   activeAdjustTab: 'basic' as AdjustTab,
   zoomMode: 'fit' as 'fit' | 'custom',
   zoomPercent: 100,
+  /** How large the canvas shows a fitted picture. */
+  fitPercent: 100,
   inspectOverlay: null as InspectOverlayFrame | null,
 
   exportStatus: 'idle' as 'idle' | 'exporting' | 'error',
