@@ -86,7 +86,7 @@ test('an installed application downloads the update, proves it and hands it to t
   expect(steps).toEqual([...new Set(steps)].sort((a, b) => a - b));
 
   expect(app['app:quitAndInstall']()).toEqual({ ok: true });
-  expect(file.equals(await readFile(app.installed[0]!))).toBe(true);
+  expect(file.equals(await readFile(app.installed[0]))).toBe(true);
   expect(app.opened).toEqual([]);
 });
 
