@@ -38,6 +38,7 @@ const systemPackages = [
   ['chromium-l10n', () => hasOwnBrowser() || existsSync('/usr/lib/chromium/locales/zh-CN.pak')],
   ['fonts-wqy-microhei', hasChineseFont],
   ['zenity', () => onPath('zenity', 'kdialog')],
+  ['libnotify-bin', () => onPath('notify-send')],
 ];
 
 /** One that brings all its languages. */
