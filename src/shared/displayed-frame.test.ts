@@ -50,7 +50,7 @@ function render(pixels: Float64Array, picture: Size, output: Size, toPicture: Af
     pixels[
       Math.min(picture.height - 1, Math.max(0, y)) * picture.width +
         Math.min(picture.width - 1, Math.max(0, x))
-    ]!;
+    ];
   return Array.from({ length: output.width * output.height }, (_, i) => {
     const centre = { x: (i % output.width) + 0.5, y: Math.floor(i / output.width) + 0.5 };
     const { x, y } = mapPoint(toPicture, centre);
@@ -67,7 +67,7 @@ function render(pixels: Float64Array, picture: Size, output: Size, toPicture: Af
 function expectClose(actual: ArrayLike<number>, expected: ArrayLike<number>, tolerance: number) {
   expect(actual.length).toBe(expected.length);
   let worst = 0;
-  for (let i = 0; i < expected.length; i++) worst = Math.max(worst, Math.abs(actual[i]! - expected[i]!));
+  for (let i = 0; i < expected.length; i++) worst = Math.max(worst, Math.abs(actual[i] - expected[i]));
   expect(worst).toBeLessThanOrEqual(tolerance);
 }
 
@@ -82,7 +82,7 @@ describe('the displayed frame', () => {
     ['a crop past the edge', [4, 4], geometry(0, 0, [0.9, 0.9, 0.5, 0.5]), [1, 1]],
     ['a crop outside', [40, 30], geometry(0, 0, [1.5, -2, 0.5, 0.01]), [1, 1]],
   ])('%s', (_, [width, height], g, size) => {
-    const frame = displayedFrame({ width: width!, height: height! }, g);
+    const frame = displayedFrame({ width: width, height: height }, g);
     expect([frame.width, frame.height]).toEqual(size);
   });
 
@@ -164,7 +164,7 @@ describe('other sizes of the same picture', () => {
   test('a pointer on the canvas box finds its place in the picture', () => {
     const box = { width: 500, height: 750 };
     const toPicture = (g: EditGeometry, x: number, y: number) =>
-      mapPoint(invert(pictureToFrame(displayedFrame(sizes[0]!, g), UNIT, box)), { x, y });
+      mapPoint(invert(pictureToFrame(displayedFrame(sizes[0], g), UNIT, box)), { x, y });
     expect(toPicture(geometry(90), 0, 0)).toEqual({ x: 0, y: 1 });
     const cropped = toPicture(geometry(90, 0, [0.5, 0, 0.5, 0.5]), 250, 375);
     expect(cropped.x).toBeCloseTo(0.25);
@@ -184,7 +184,7 @@ describe('tiles', () => {
     ['a half turn', [80, 48], geometry(180), rect(0, 0, 80, 8), rect(0, 40, 80, 8)],
     ['an uncovered corner', [400, 10], geometry(0, 45), rect(280, 0, 8, 8), rect(192, 0, 13, 1)],
   ])('the pixels read under %s', (_, [width, height], g, tile, patch) => {
-    expect(patchFor(displayedFrame({ width: width!, height: height! }, g), tile)).toEqual(patch);
+    expect(patchFor(displayedFrame({ width: width, height: height }, g), tile)).toEqual(patch);
   });
 
   test('a tile rendered from its patch equals that part of the whole frame', () => {
@@ -198,7 +198,7 @@ describe('tiles', () => {
       const patchPixels = Float64Array.from(
         { length: patch.width * patch.height },
         (_, i) =>
-          pixels[(patch.y + Math.floor(i / patch.width)) * picture.width + patch.x + (i % patch.width)]!,
+          pixels[(patch.y + Math.floor(i / patch.width)) * picture.width + patch.x + (i % patch.width)],
       );
       const tileToPatch = compose(
         translation(tile.x, tile.y),
@@ -207,7 +207,7 @@ describe('tiles', () => {
       );
       const part = Array.from(
         { length: tile.width * tile.height },
-        (_, i) => whole[(tile.y + Math.floor(i / tile.width)) * frame.width + tile.x + (i % tile.width)]!,
+        (_, i) => whole[(tile.y + Math.floor(i / tile.width)) * frame.width + tile.x + (i % tile.width)],
       );
       expectClose(render(patchPixels, patch, tile, tileToPatch), part, 1e-6);
     }

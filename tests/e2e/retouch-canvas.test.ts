@@ -40,7 +40,7 @@ const greyAt = (name: string, share: number) =>
     .locator('canvas')
     .evaluate((canvas: HTMLCanvasElement, x) => {
       const { width, height } = canvas;
-      return canvas.getContext('2d')!.getImageData(Math.floor(x * width), height / 2, 1, 1).data[0]!;
+      return canvas.getContext('2d')!.getImageData(Math.floor(x * width), height / 2, 1, 1).data[0];
     }, share);
 
 const shownRatio = async () => {

@@ -87,7 +87,7 @@ test('an installed application downloads the update, proves it and hands it to t
 
   for (let presses = 0; presses < 2; presses++) expect(app['app:quitAndInstall']()).toEqual({ ok: true });
   expect(app.installed).toHaveLength(1);
-  expect(file.equals(await readFile(app.installed[0]!))).toBe(true);
+  expect(file.equals(await readFile(app.installed[0]))).toBe(true);
   expect(app.opened).toEqual([]);
 });
 
