@@ -76,6 +76,8 @@ export async function openPhoto(
   const hasFrame = !!remembered && !skipRemember && applyRecentPreviewFrame(photo, remembered);
   if (hasFrame) {
     logPhotoSwitchTrace('cache-hit', { photoId: photo.id, w: state.previewWidth, h: state.previewHeight });
+    // The remembered frame is the quick one of this switch.
+    logPhotoSwitchTrace('quick-paint', { photoId: photo.id, gen: counters.navigationGeneration });
     state.status = 'ready';
   }
 
