@@ -31,20 +31,17 @@ const systemPackages = [
   ['liblensfun-data-v1', () => existsSync('/usr/share/lensfun/version_1')],
   ['libheif-dev', () => header('libheif/heif.h')],
   ['libnode-dev', () => nodeHeaders() !== null],
-  [
-    'chromium',
-    () =>
-      Boolean(process.env.PELLUX_BROWSER) ||
-      onPath('chromium', 'chromium-browser', 'google-chrome', 'microsoft-edge'),
-  ],
+  ['chromium', () => hasOwnBrowser() || onPath('chromium', 'chromium-browser')],
   // The browser's own menus, and the system's dialogs, in Chinese.
-  [
-    'chromium-l10n',
-    () => !existsSync('/usr/lib/chromium') || existsSync('/usr/lib/chromium/locales/zh-CN.pak'),
-  ],
+  ['chromium-l10n', () => hasOwnBrowser() || existsSync('/usr/lib/chromium/locales/zh-CN.pak')],
   ['fonts-wqy-microhei', hasChineseFont],
   ['zenity', () => onPath('zenity', 'kdialog')],
 ];
+
+/** One that brings all its languages. */
+function hasOwnBrowser() {
+  return Boolean(process.env.PELLUX_BROWSER) || onPath('google-chrome', 'microsoft-edge');
+}
 
 function hasChineseFont() {
   const fonts = '/usr/share/fonts';
@@ -102,7 +99,9 @@ function installSystemPackages() {
   const command = `apt-get install --yes --no-install-recommends ${missing.join(' ')}`;
   if (!onPath('apt-get')) stop(`These packages are missing: ${missing.join(', ')}`);
   if (process.getuid() !== 0)
-    stop(`System packages are missing. Run this once, then start again:\n\n  sudo ${command}\n`);
+    stop(
+      `System packages are missing. Run this once, then start again:\n\n  sudo apt-get update\n  sudo ${command}\n`,
+    );
   console.log(`Installing system packages: ${missing.join(', ')}`);
   const env = { DEBIAN_FRONTEND: 'noninteractive' };
   run('apt-get', ['update'], { env, quiet: true });

@@ -1,5 +1,6 @@
 import type { Context, Hono } from 'hono';
 import { NEW_TOKEN_HEADER, type Envelope, type VersionCheck } from '#shared/album-service-wire';
+import { isRecord } from '#shared/is-record';
 import type { ServiceDatabase } from './database';
 import type { CheckedSession, Sessions } from './sessions';
 
@@ -51,5 +52,5 @@ export function forUser(
 
 export async function readBody(c: Context): Promise<Record<string, unknown>> {
   const body: unknown = await c.req.json().catch(() => null);
-  return typeof body === 'object' && body !== null ? (body as Record<string, unknown>) : {};
+  return isRecord(body) ? body : {};
 }

@@ -18,6 +18,7 @@ import { exportHandlers } from './editor/export/handlers';
 import { editorHandlers } from './editor/handlers';
 import { applyPhotoSwitchMainCachePolicy } from './editor/photo-switch-machine-policy';
 import { styleLutHandlers } from './editor/style-lut-handlers';
+import { turnsDone } from './file-turns';
 import { libraryHandlers } from './library/handlers';
 import { warmUpLibraryProcesses } from './library/library-processes';
 import { PhotoThumbRegistry } from './library/photo-thumb-registry';
@@ -80,6 +81,7 @@ bridge.serve(styleLutHandlers(shell));
 bridge.serve(aiRuntimeHandlers({ shell, logFolder }));
 bridge.serve(authHandlers({ service, session, hosts, shell }));
 bridge.serve(cloudLinkHandlers({ service, session, shell }));
+shell.onExit(turnsDone);
 
 shell.serveScheme('pellux-asset', serveAssets(resourcesDir));
 shell.serveScheme('pellux-thumb', serveThumbnails(thumbRegistry, thumbFolder));
@@ -90,7 +92,8 @@ const window = await shell.openWindow({
   width: 1440,
   height: 900,
   storage: {
-    file: join(shell.folders.data, 'page-storage.json'),
+    file: join(shell.folders.data, 'page-storage.journal'),
+    formerFile: join(shell.folders.data, 'page-storage.json'),
     secretKeys: ['orvane.auth.v1'],
     ...secretText(await shell.secretKey()),
   },

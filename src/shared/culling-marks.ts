@@ -1,3 +1,4 @@
+import { clamp } from './clamp';
 import type { CullingBucketId, CullingDecision } from './culling-types';
 import { DEFAULT_PHOTO_MARKS, type PhotoMarks } from './library-types';
 
@@ -47,7 +48,7 @@ function ratingAmong(bestFirst: readonly number[]) {
       const rank = bestFirst.findIndex((other) => Math.abs(other - score) < SAME_SCORE);
       share = rank <= 0 ? 1 : 1 - rank / (bestFirst.length - 1);
     }
-    return Math.min(5, Math.max(1, Math.round(1 + 4 * share)));
+    return clamp(Math.round(1 + 4 * share), 1, 5);
   };
 }
 

@@ -4,6 +4,7 @@ import {
   FACE_RESHAPE_DEFAULTS,
   FACE_RESHAPE_SCOPE_DEFAULTS,
   IMAGE_BEAUTIFY_DEFAULTS,
+  SKIN_BEAUTY_KEYS,
   type ProcessParams,
 } from './process-params';
 import { ADDITIVE_SCALAR_KEYS, HSL_BAND_KEYS } from './layered-color-grade';
@@ -73,12 +74,7 @@ export const COLOR_SYNC_PARAM_KEYS: readonly ParamKey[] = [
 ];
 
 export const PORTRAIT_SYNC_PARAM_KEYS: readonly ParamKey[] = [
-  'skinWhitenStrength',
-  'skinRosyStrength',
-  'skinRetouchStrength',
-  'deoilStrength',
-  'darkCircleStrength',
-  'neckSmoothStrength',
+  ...SKIN_BEAUTY_KEYS,
   ...keysOf(FACE_RESHAPE_DEFAULTS),
   ...keysOf(FACE_RESHAPE_SCOPE_DEFAULTS),
   ...keysOf(BODY_SLIM_DEFAULTS),

@@ -1,3 +1,6 @@
+import { clamp } from './clamp';
+import { isOneOf } from './is-one-of';
+
 /** Clockwise quarter turns, in degrees. */
 export type Rotation = 0 | 90 | 180 | 270;
 
@@ -102,7 +105,6 @@ export const RAW_DECODE_DEFAULTS: Readonly<Required<RawDecodeOptions>> = {
   wbTint: 0,
 };
 
-const isOneOf = (values: readonly unknown[], value: unknown) => values.includes(value);
 export const isRawWbMode = (value: unknown): value is RawWbMode => isOneOf(RAW_WB_MODES, value);
 export const isRawDenoiseMode = (value: unknown): value is RawDenoiseMode =>
   isOneOf(RAW_DENOISE_MODES, value);
@@ -114,7 +116,7 @@ export function defaultGeometry(): EditGeometry {
 }
 
 export function clampStraightenDeg(deg: number): number {
-  return Math.min(STRAIGHTEN_MAX, Math.max(STRAIGHTEN_MIN, deg));
+  return clamp(deg, STRAIGHTEN_MIN, STRAIGHTEN_MAX);
 }
 
 /** The frame after rotation and straightening: the box around the turned picture. */

@@ -1,17 +1,11 @@
+import { isOneOf } from './is-one-of';
 import { isRecord } from './is-record';
 import { GRADE_SCHEMA_VERSION } from './layered-color-grade';
 import type { PersistedPhotoEdit } from './photo-edit-types';
-import type { PreviewPass, PreviewSettleReason, RenderRequest } from './portrait-geometry-protocol';
+import { PREVIEW_PASSES, PREVIEW_SETTLE_REASONS, type RenderRequest } from './portrait-geometry-protocol';
 
 /** Whether the main process takes a payload as it arrived from the page. */
 export type Validation<Payload> = { ok: true; value: Payload } | { ok: false; reason: string };
-
-const PREVIEW_PASSES: readonly unknown[] = ['drag', 'settle', 'refine'] satisfies PreviewPass[];
-const SETTLE_REASONS: readonly unknown[] = [
-  'pointer',
-  'keyboard',
-  'fallback',
-] satisfies PreviewSettleReason[];
 
 /** Edit files are named after the id: letters, digits, "-" and "_" never lead out of their folder. */
 export function validatePhotoId(photoId: unknown): Validation<string> {
@@ -35,8 +29,9 @@ export function validateRenderPreviewRequest(request: unknown): Validation<Rende
   if (!isText(request.renderRequestId)) return refuse('renderRequestId');
   if (!isText(request.paramsRevision)) return refuse('paramsRevision');
   if (!isRecord(geometry) || !isText(geometry.previewSessionId)) return refuse('geometry');
-  if (previewPass !== undefined && !PREVIEW_PASSES.includes(previewPass)) return refuse('previewPass');
-  if (settleReason !== undefined && !SETTLE_REASONS.includes(settleReason)) return refuse('settleReason');
+  if (previewPass !== undefined && !isOneOf(PREVIEW_PASSES, previewPass)) return refuse('previewPass');
+  if (settleReason !== undefined && !isOneOf(PREVIEW_SETTLE_REASONS, settleReason))
+    return refuse('settleReason');
   if (deferHeavyMattes !== undefined && deferHeavyMattes !== true) return refuse('deferHeavyMattes');
   if (displayGeometry !== undefined && !isRecord(displayGeometry)) return refuse('displayGeometry');
   return { ok: true, value: request as unknown as RenderRequest };

@@ -1,5 +1,6 @@
 import { clamp } from './clamp';
 import type { EditGeometry } from './editor-types';
+import { isOneOf } from './is-one-of';
 import { isRecord } from './is-record';
 import { HSL_BAND_COUNT, type ProcessParams } from './process-params';
 
@@ -126,7 +127,7 @@ export function cloneGradeSnapshot(snapshot: GradeSnapshot): GradeSnapshot {
 }
 
 export const isManualDeltaNumericKey = (key: string): key is AdditiveScalarKey =>
-  (ADDITIVE_SCALAR_KEYS as readonly string[]).includes(key);
+  isOneOf(ADDITIVE_SCALAR_KEYS, key);
 
 export function isNeutralManualDelta(delta: ManualDelta): boolean {
   return (
@@ -142,7 +143,7 @@ export function clampCombined(value: number, key: LayeredColorKey): number {
 
 export function combineBands(ai: unknown, manual: unknown, key: HslBandKey): number[] {
   const manualValues = bandValues(manual);
-  return bandValues(ai).map((value, band) => clampCombined(value + manualValues[band]!, key));
+  return bandValues(ai).map((value, band) => clampCombined(value + manualValues[band], key));
 }
 
 const aiScalar = (ai: AiAesthetic | null, key: AdditiveScalarKey) => (ai && key === 'blacks' ? ai.blacks : 0);
@@ -166,7 +167,7 @@ export function syncParamsFromLayers(
   ai: AiAesthetic | null,
   manual: ManualDelta,
 ): ProcessParams {
-  return { ...params, ...combineColorGrade(ai, manual) };
+  return applyCombinedToParams(params, combineColorGrade(ai, manual));
 }
 
 /** The increment with which the sum becomes what the slider shows. */
@@ -210,7 +211,7 @@ export function removeEffectiveAiPop(params: ProcessParams, ai: AiAesthetic): Pr
   const removed = { ...params, blacks: finite(params.blacks) - ai.blacks };
   for (const key of HSL_BAND_KEYS) {
     const aiValues = bandValues(ai[key]);
-    removed[key] = bandValues(params[key]).map((value, band) => value - aiValues[band]!);
+    removed[key] = bandValues(params[key]).map((value, band) => value - aiValues[band]);
   }
   return removed;
 }

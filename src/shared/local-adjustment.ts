@@ -1,3 +1,5 @@
+import type { ColorGradeParams } from './process-params';
+
 /** Most layers per photo. */
 export const LOCAL_ADJUSTMENT_MAX_LAYERS = 8;
 
@@ -32,31 +34,8 @@ export const MANUAL_MASK_PROVIDERS = [
 
 export type ManualMaskProviderId = (typeof MANUAL_MASK_PROVIDERS)[number];
 
-/** One layer's grade: the same names and scales as the global edit, 0 everywhere for no change. */
-export interface LocalGradeParams {
-  exposure: number;
-  contrast: number;
-  highlights: number;
-  shadows: number;
-  whites: number;
-  blacks: number;
-  temperature: number;
-  tint: number;
-  vibrance: number;
-  saturation: number;
-  texture: number;
-  clarity: number;
-  dehaze: number;
-  hslSaturation: number;
-  hslLightness: number;
-  /** One value for each hue band, in these three. */
-  hslBandHue: number[];
-  hslBandSaturation: number[];
-  hslBandLightness: number[];
-}
-
 /** Shared by all readers: copy it before changing anything. */
-export const LOCAL_GRADE_DEFAULTS: Readonly<LocalGradeParams> = {
+export const LOCAL_GRADE_DEFAULTS = {
   exposure: 0,
   contrast: 0,
   highlights: 0,
@@ -75,7 +54,10 @@ export const LOCAL_GRADE_DEFAULTS: Readonly<LocalGradeParams> = {
   hslBandHue: [0, 0, 0, 0, 0, 0, 0, 0],
   hslBandSaturation: [0, 0, 0, 0, 0, 0, 0, 0],
   hslBandLightness: [0, 0, 0, 0, 0, 0, 0, 0],
-};
+} satisfies Partial<ColorGradeParams>;
+
+/** One layer's grade: the same names and scales as the global edit. */
+export type LocalGradeParams = Pick<ColorGradeParams, keyof typeof LOCAL_GRADE_DEFAULTS>;
 
 export const LOCAL_GRADE_KEYS = Object.keys(LOCAL_GRADE_DEFAULTS) as (keyof LocalGradeParams)[];
 

@@ -1,3 +1,4 @@
+import { GIB, MIB } from './byte-units';
 import { PHOTO_SWITCH_STABLE_MS } from './photo-switch-stable';
 import { PHOTO_SWITCH_TRACE_TAG } from './photo-switch-trace';
 import { summarizeDurations } from './preview-perf-metrics';
@@ -26,9 +27,6 @@ export interface PhotoSwitchCacheBudgets {
   /** Photos whose decode the main process keeps. */
   decodedPreviewEntries: number;
 }
-
-const MIB = 1024 ** 2;
-const GIB = 1024 ** 3;
 
 /** What photo switching is held to. */
 export const PHOTO_SWITCH_PERF_GATES = {

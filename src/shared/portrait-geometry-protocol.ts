@@ -35,8 +35,10 @@ export interface PortraitGeometrySnapshot extends PortraitGeometryBinding {
 }
 
 /** "drag" is small and quick, "settle" ends an interaction, "refine" follows when idle. */
-export type PreviewPass = 'drag' | 'settle' | 'refine';
-export type PreviewSettleReason = 'pointer' | 'keyboard' | 'fallback';
+export const PREVIEW_PASSES = ['drag', 'settle', 'refine'] as const;
+export type PreviewPass = (typeof PREVIEW_PASSES)[number];
+export const PREVIEW_SETTLE_REASONS = ['pointer', 'keyboard', 'fallback'] as const;
+export type PreviewSettleReason = (typeof PREVIEW_SETTLE_REASONS)[number];
 
 /** What a preview render carries beside the parameters. */
 export interface RenderRequest {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { GIB, MIB } from './byte-units';
 import { classifyGpuTierFromVendorIds, vendorIdsFromGpuInfo } from './hardware-gpu';
 import {
   detectPreviewMemoryPressure,
@@ -6,9 +7,6 @@ import {
   resolveUsableFreeMemoryBytes,
   type PreviewMemoryPressureInput,
 } from './preview-memory-pressure';
-
-const MIB = 1024 ** 2;
-const GIB = 1024 ** 3;
 
 test('machines get the cache of the memory they were sold with', () => {
   const budgets = [4, 7.7, 8, 12, 15.5, 16, 23.4, 31.2, 64].map(

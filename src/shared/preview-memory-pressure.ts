@@ -1,3 +1,4 @@
+import { GIB, MIB } from './byte-units';
 import type { PreviewMemorySample } from './preview-perf-metrics';
 
 export type PreviewMemoryPressureReason = 'low-free-memory' | 'preview-cache-budget' | 'refine-rss-growth';
@@ -15,9 +16,6 @@ export interface PreviewMemoryHealth {
   pressure: boolean;
   reasons: PreviewMemoryPressureReason[];
 }
-
-const MIB = 1024 ** 2;
-const GIB = 1024 ** 3;
 
 /**
  * What the machine was sold with. It reports less (firmware and graphics keep a share), so a rung starts at

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { GIB } from './byte-units';
 import {
   classifyRuntimePreviewHealth,
   DEFAULT_PREVIEW_FEATURE_FLAGS,
@@ -17,7 +18,6 @@ import {
   type PreviewRuntimeProfile,
 } from './preview-quality';
 
-const GIB = 1024 ** 3;
 const ultra = { ...DEFAULT_PREVIEW_FEATURE_FLAGS, previewUltra4000: true };
 
 test.each([

@@ -1,6 +1,8 @@
+import { GIB, MIB } from './byte-units';
 import { clamp } from './clamp';
 import { HARD_MAX_PREVIEW_LONG_EDGE } from './editor-types';
 import type { HardwareProfile } from './hardware-gpu';
+import { isOneOf } from './is-one-of';
 import { isRecord } from './is-record';
 import type { PreviewPass } from './portrait-geometry-protocol';
 import { DRAG_PROXY_LONG_EDGE } from './preview-stage';
@@ -84,22 +86,24 @@ export const SETTLE_PREVIEW_LONG_EDGE = 1920;
 const MIN_SETTLE_LONG_EDGE = 1024;
 export const MAX_ZOOM_DISPLAY_FACTOR = 8;
 
-const CAP_BY_MODE = { smooth: 1600, standard: 1920, high: 2560, ultra: HARD_MAX_PREVIEW_LONG_EDGE } as const;
+export const PREVIEW_CAP_BY_MODE = {
+  smooth: 1600,
+  standard: 1920,
+  high: 2560,
+  ultra: HARD_MAX_PREVIEW_LONG_EDGE,
+} as const;
 /** What a cap of 4000 acts as while it is switched off. */
 const CAP_BELOW_ULTRA = 2560;
-const GIB = 1024 ** 3;
-const MIB = 1024 ** 2;
 
 const previewFeatureFlags: Readonly<PreviewFeatureFlags> = { ...DEFAULT_PREVIEW_FEATURE_FLAGS };
 export const getPreviewFeatureFlags = (): Readonly<PreviewFeatureFlags> => previewFeatureFlags;
 
 export const isPreviewQualityMode = (value: unknown): value is PreviewQualityMode =>
-  (PREVIEW_QUALITY_MODES as readonly unknown[]).includes(value);
-const isGalleryThumbMode = (value: unknown): value is GalleryThumbMode =>
-  (GALLERY_THUMB_MODES as readonly unknown[]).includes(value);
+  isOneOf(PREVIEW_QUALITY_MODES, value);
+const isGalleryThumbMode = (value: unknown): value is GalleryThumbMode => isOneOf(GALLERY_THUMB_MODES, value);
 
 export const capForQualityMode = (mode: PreviewQualityMode, recommended: number): number =>
-  mode === 'auto' ? recommended : CAP_BY_MODE[mode];
+  mode === 'auto' ? recommended : PREVIEW_CAP_BY_MODE[mode];
 
 export const effectivePreviewCap = (requested: number, flags = getPreviewFeatureFlags()): number =>
   requested === HARD_MAX_PREVIEW_LONG_EDGE && !flags.previewUltra4000 ? CAP_BELOW_ULTRA : requested;
@@ -121,7 +125,7 @@ export function initialRecommendedCap(
 
 export const stepPreviewCapDown = (cap: number): number => {
   const rung = (PREVIEW_CAP_LADDER as readonly number[]).indexOf(cap);
-  return PREVIEW_CAP_LADDER[Math.max(0, rung - 1)]!;
+  return PREVIEW_CAP_LADDER[Math.max(0, rung - 1)];
 };
 
 export const stepPreviewCapUp = (cap: number, ceiling: number): number => {

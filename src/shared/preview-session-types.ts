@@ -1,4 +1,6 @@
 import type { RawSourceMeta } from './decode-types';
+import { errorMessage } from './error-message';
+import { isStaleJobError } from './latest-only-job';
 import type { PackedFrame } from './packed-frame';
 import type { PreviewPass } from './portrait-geometry-protocol';
 
@@ -36,18 +38,18 @@ export interface PreviewFrame {
 /** As it crosses the bridge: packed when it follows the hand. */
 export type SentPreviewFrame = PreviewFrame | (Omit<PreviewFrame, 'pixels'> & { packed: PackedFrame });
 
-/** What an error of overtaken work contains; such an error is none for the user. */
-export const OVERTAKEN_MARKERS = [
-  'STALE_OPEN_REQUEST',
-  'STALE_RENDER_REQUEST',
-  'SESSION_MISMATCH',
-  'active session changed while rendering',
-] as const;
+/** What the errors of overtaken renders say. */
+export const STALE_RENDER_REQUEST = 'STALE_RENDER_REQUEST';
+export const SESSION_MISMATCH = 'SESSION_MISMATCH';
+export const SESSION_CHANGED = 'active session changed while rendering';
 
-/** Also of an error that has crossed the bridge, where only its text is left. */
+/** Such an error is none for the user. Of one that has crossed the bridge, only the text is left. */
 export function isOvertaken(failure: unknown): boolean {
-  const text = failure instanceof Error ? failure.message : String(failure);
-  return OVERTAKEN_MARKERS.some((marker) => text.includes(marker));
+  const text = errorMessage(failure);
+  return (
+    isStaleJobError(failure) ||
+    [STALE_RENDER_REQUEST, SESSION_MISMATCH, SESSION_CHANGED].some((marker) => text.includes(marker))
+  );
 }
 
 export interface ReleasedPreviewCaches {

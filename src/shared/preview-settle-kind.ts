@@ -1,5 +1,5 @@
 import type { PreviewSettleKind } from './preview-quality';
-import type { ProcessParams } from './process-params';
+import { SKIN_BEAUTY_KEYS, type ProcessParams } from './process-params';
 
 /** Below this a new sky can't be seen. */
 export const SKY_REPLACE_MIN_STRENGTH = 0.001;
@@ -9,12 +9,7 @@ const HEAVY_STRENGTHS = [
   'bgEvenLightStrength',
   'clothingFineWrinkleStrength',
   'clothingCoarseWrinkleStrength',
-  'skinRetouchStrength',
-  'deoilStrength',
-  'darkCircleStrength',
-  'neckSmoothStrength',
-  'skinWhitenStrength',
-  'skinRosyStrength',
+  ...SKIN_BEAUTY_KEYS,
 ] as const satisfies readonly (keyof ProcessParams)[];
 
 /** Which budget the time of a settle render is judged by. */

@@ -1,3 +1,4 @@
+import { isOneOf } from './is-one-of';
 import { isRecord } from './is-record';
 import type { LocalAdjustmentLayer } from './local-adjustment';
 import type { FaceReshapeOptions } from './reshape-engine';
@@ -88,14 +89,15 @@ export const TONE_CURVE_POINTS = 5;
 export const TONE_CURVE_X: readonly number[] = [0, 0.25, 0.5, 0.75, 1];
 export const TONE_CURVE_IDENTITY_Y: readonly number[] = [0, 0.25, 0.5, 0.75, 1];
 
-export interface SkinBeautyParams {
-  skinWhitenStrength: number;
-  skinRosyStrength: number;
-  skinRetouchStrength: number;
-  deoilStrength: number;
-  darkCircleStrength: number;
-  neckSmoothStrength: number;
-}
+export const SKIN_BEAUTY_KEYS = [
+  'skinWhitenStrength',
+  'skinRosyStrength',
+  'skinRetouchStrength',
+  'deoilStrength',
+  'darkCircleStrength',
+  'neckSmoothStrength',
+] as const;
+type SkinBeautyParams = Record<(typeof SKIN_BEAUTY_KEYS)[number], number>;
 
 /** The sliders of one face, 0 meaning no change. */
 export interface FaceReshapeProcessParams {
@@ -143,10 +145,13 @@ export const FACE_RESHAPE_DEFAULTS: Readonly<FaceReshapeProcessParams> = {
   eyebrowDistance: 0,
 };
 
-export type FaceReshapePersonGroup = 'female' | 'male' | 'child';
+const PERSON_GROUPS = ['female', 'male', 'child'] as const;
+export type FaceReshapePersonGroup = (typeof PERSON_GROUPS)[number];
 export type FaceReshapeTarget = 'all' | 'face' | FaceReshapePersonGroup;
-export type FaceReshapeKernelId = 'mlsSimilarity' | 'mlsRigid' | 'tpsRegularized';
-export type FaceReshapeGateModeId = 'grid' | 'composite' | 'off';
+const KERNELS = ['mlsSimilarity', 'mlsRigid', 'tpsRegularized'] as const;
+export type FaceReshapeKernelId = (typeof KERNELS)[number];
+const GATE_MODES = ['grid', 'composite', 'off'] as const;
+export type FaceReshapeGateModeId = (typeof GATE_MODES)[number];
 
 export const DEFAULT_FACE_RESHAPE_KERNEL: FaceReshapeKernelId = 'mlsSimilarity';
 export const DEFAULT_FACE_RESHAPE_GATE_MODE: FaceReshapeGateModeId = 'grid';
@@ -291,20 +296,12 @@ export function isClothingBeautifyIdentity(section: ClothingBeautifyProcessParam
 export type FaceReshapeKey = keyof FaceReshapeProcessParams;
 type Params = Partial<ProcessParams>;
 
-const PERSON_GROUPS: readonly unknown[] = ['female', 'male', 'child'] satisfies FaceReshapePersonGroup[];
-const KERNELS: readonly unknown[] = [
-  'mlsSimilarity',
-  'mlsRigid',
-  'tpsRegularized',
-] satisfies FaceReshapeKernelId[];
-const GATE_MODES: readonly unknown[] = ['grid', 'composite', 'off'] satisfies FaceReshapeGateModeId[];
-
 export const isFaceReshapePersonGroup = (value: unknown): value is FaceReshapePersonGroup =>
-  PERSON_GROUPS.includes(value);
+  isOneOf(PERSON_GROUPS, value);
 export const isFaceReshapeKernelId = (value: unknown): value is FaceReshapeKernelId =>
-  KERNELS.includes(value);
+  isOneOf(KERNELS, value);
 export const isFaceReshapeGateModeId = (value: unknown): value is FaceReshapeGateModeId =>
-  GATE_MODES.includes(value);
+  isOneOf(GATE_MODES, value);
 
 export const resolveReshapeKernelFromParams = ({ reshapeKernel }: Params): FaceReshapeKernelId =>
   isFaceReshapeKernelId(reshapeKernel) ? reshapeKernel : DEFAULT_FACE_RESHAPE_KERNEL;

@@ -1,3 +1,4 @@
+import { clamp } from './clamp';
 import type { RawSourceMeta } from './decode-types';
 import type { PreviewPass } from './portrait-geometry-protocol';
 import type { ProcessParams } from './process-params';
@@ -15,7 +16,6 @@ export const RAW_HIGHLIGHT_REBUILD = 5;
 /** Where the sliders of a reference converter end. */
 export const REFERENCE_WB_RAIL = 100;
 
-const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 export const clampWbSlider = (value: number) => (Number.isFinite(value) ? clamp(value, -1, 1) : 0);
 
 export const clampKelvin = (kelvin: number) =>

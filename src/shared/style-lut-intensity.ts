@@ -1,3 +1,5 @@
+import { clamp } from './clamp';
+
 /** Where the slider starts when a look is chosen. */
 export const STYLE_LUT_DEFAULT_INTENSITY = 0.58;
 
@@ -10,7 +12,7 @@ export const styleLutIntensityOnSelect = (current?: number | null): number =>
 
 /** From the slider to the strength of the grade: the middle of the slider is clearly styled already. */
 export const styleLutNativeIntensity = (slider: number): number =>
-  Number.isFinite(slider) ? Math.sqrt(Math.min(1, Math.max(0, slider))) : 0;
+  Number.isFinite(slider) ? Math.sqrt(clamp(slider, 0, 1)) : 0;
 
 export const personStyleLutNativeIntensity = (slider: number): number =>
   styleLutNativeIntensity(slider) * PERSON_STYLE_LUT_INTENSITY_FACTOR;

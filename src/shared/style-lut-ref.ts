@@ -1,3 +1,6 @@
+import { errorMessage } from './error-message';
+import { fileNameOf } from './photo-files';
+
 export interface StyleLutPreset {
   id: string;
   label: string;
@@ -21,7 +24,7 @@ export const BUNDLED_STYLE_LUT_FILE_NAMES = [
  * between installations, so only the name counts.
  */
 export function bundledStyleLutFileName(path: string | null): string | null {
-  const name = path?.split(/[\\/]/).at(-1)?.toLowerCase();
+  const name = path && fileNameOf(path).toLowerCase();
   return BUNDLED_STYLE_LUT_FILE_NAMES.find((bundled) => bundled === name) ?? null;
 }
 
@@ -31,4 +34,4 @@ export function remapBundledStyleLutPath(path: string, bundled: ReadonlyMap<stri
 }
 
 export const isLikelyMissingFileError = (error: unknown): boolean =>
-  /ENOENT|no such file/i.test(error instanceof Error ? error.message : String(error));
+  /ENOENT|no such file/i.test(errorMessage(error));

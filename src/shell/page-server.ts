@@ -13,6 +13,8 @@ import type { PageStorage } from './page-storage';
 import type { ShellConnection } from './port';
 import type { Schemes } from './schemes';
 
+type WishListener = (wish: PageWish, value: Buffer) => void;
+
 export interface PageServer {
   readonly origin: string;
   /** Known to the injected script alone. */
@@ -24,7 +26,7 @@ export interface PageServer {
   letPageIn(storage: PageStorage): void;
   /** For a new window, which has to be prepared first. */
   closeDoor(): void;
-  onWish(listener: (wish: PageWish) => void): void;
+  onWish(listener: WishListener): void;
   reply(reply: ShellReply): void;
   close(): void;
 }
@@ -41,7 +43,7 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
   const connected = new Promise<void>((resolve) => (pageConnected = resolve));
   let socket: WebSocket | null = null;
   let tcp: Duplex | null = null;
-  let hearWish: (wish: PageWish) => void = () => {};
+  let hearWish: WishListener = () => {};
   let hearMessage: ((message: ArrayBuffer) => void) | null = null;
   const unheard: ArrayBuffer[] = [];
 
@@ -107,7 +109,7 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
     socket = page;
     tcp = stream;
     page.on('message', (data, isBinary) => {
-      if (!isBinary) hearWish(readWish(textOf(data)));
+      if (!isBinary) hearWish(...readWish(Buffer.from(data as ArrayBuffer)));
       else if (hearMessage) hearMessage(data as ArrayBuffer);
       else unheard.push(data as ArrayBuffer);
     });
@@ -155,10 +157,10 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
   };
 }
 
-function readWish(text: string): PageWish {
-  const end = text.indexOf('\n');
-  if (end < 0) return JSON.parse(text) as PageWish;
-  return { ...(JSON.parse(text.slice(0, end)) as PageWish & { wish: 'store' }), value: text.slice(end + 1) };
+function readWish(message: Buffer): Parameters<WishListener> {
+  const lineEnd = message.indexOf('\n');
+  const end = lineEnd < 0 ? message.length : lineEnd;
+  return [JSON.parse(message.toString('utf8', 0, end)) as PageWish, message.subarray(end + 1)];
 }
 
 function textOf(data: unknown): string {

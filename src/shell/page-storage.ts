@@ -1,144 +1,137 @@
-import { readFile, rename } from 'node:fs/promises';
+import { readFile, rename, rm } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { openJournal, type Journal } from './journal';
 import type { PageStorageOptions } from './port';
-import { replaceFile } from './replace-file';
 
-/** What the page's local storage holds, on the disk. */
+/** What the page's local storage holds, on the disk. Values are UTF-8: some have megabytes. */
 export interface PageStorage {
   /** What the page shall find. */
   entries(): [key: string, value: string][];
-  set(key: string, value: string): void;
+  set(key: string, value: Buffer): void;
   remove(key: string): void;
-  /** Settles when everything set so far lies on the disk. */
+  /** Settles when everything set so far lies on the disk, or was refused once more. */
   written(): Promise<void>;
 }
 
-/** In the file, the values of secret keys stand apart, in their encrypted form. */
-interface StoredCopy {
-  items: Record<string, string>;
-  secrets: Record<string, string>;
-}
-
 /** A slider writes its setting with every move; the disk needs only some of them. */
-const writePauseMs = 100;
-/** A storage of megabytes takes its time to put together: at most a tenth of this process's. */
-const restShare = 9;
-const retryPauseMs = 5000;
+const WRITE_PAUSE_MS = 100;
+const RETRY_PAUSE_MS = 5000;
+
+/** In the journal, the name tells whether the value is encrypted. */
+const ITEM = 'item:';
+const SECRET = 'secret:';
 
 export async function openPageStorage(
   options: PageStorageOptions,
   onWriteFailed = () => {},
 ): Promise<PageStorage> {
-  const { file, encrypt, decrypt } = options;
-  const secretKeys = new Set(options.secretKeys);
-  const stored = await readCopy(file);
-  const values = new Map(Object.entries(stored.items));
-  const secrets = new Map(Object.entries(stored.secrets));
-  /** Most of a storage of megabytes stays the same from one write to the next. */
-  const texts = new Map<string, string>();
-  let changed = false;
-  let hasFailed = false;
+  const journal = await openJournal(options.file);
+  if (journal.values.size > 0) await rm(options.formerFile, { force: true });
+  else await takeOverFormerFile(journal, options);
+
+  const values = new Map<string, Buffer>();
+  /** By name, what the journal still has to take. */
+  let changes = new Map<string, Buffer | null>();
+  let isAsked = false;
   let writing: Promise<void> | null = null;
 
-  for (const [key, value] of secrets) {
-    try {
-      values.set(key, decrypt(value));
-    } catch (error) {
-      // It stays in the copy: the system's key store may be back at the next start.
-      console.error(`[shell] "${key}" could not be decrypted:`, error);
+  for (const [name, stored] of journal.values) {
+    if (name.startsWith(ITEM)) values.set(name.slice(ITEM.length), stored);
+    else {
+      const key = name.slice(SECRET.length);
+      try {
+        values.set(key, Buffer.from(options.decrypt(stored.toString())));
+      } catch (error) {
+        // It stays in the journal: the system's key store may be back at the next start.
+        console.error(`[shell] "${key}" could not be decrypted:`, error);
+      }
     }
   }
 
-  // Of a run that kept it readable.
-  for (const key of secretKeys) {
-    const value = stored.items[key];
-    if (value === undefined) continue;
-    secrets.set(key, encrypt(value));
-    changed = true;
-  }
-  if (changed) touch();
-
-  function touch() {
-    changed = true;
-    writing ??= writeChanges().finally(() => (writing = null));
-  }
-
-  function textOf([key, value]: [string, string]): string {
-    const text = texts.get(key) ?? `${JSON.stringify(key)}:${JSON.stringify(value)}`;
-    texts.set(key, text);
-    return text;
+  function write() {
+    isAsked = true;
+    writing ??= writeChanges();
   }
 
   async function writeChanges() {
-    while (changed) {
-      changed = false;
-      const start = performance.now();
-      const items = [...values].filter(([key]) => !secrets.has(key)).map(textOf);
-      const text = `{"items":{${items.join()}},"secrets":${JSON.stringify(Object.fromEntries(secrets))}}`;
-      const spent = performance.now() - start;
+    while (isAsked) {
+      isAsked = false;
+      const taken = changes;
+      changes = new Map();
       try {
-        await replaceFile(file, text);
-        hasFailed = false;
+        await journal.write(taken);
       } catch (error) {
         console.error('[shell] the page storage could not be written:', error);
-        hasFailed = true;
+        changes = new Map([...taken, ...changes]);
         onWriteFailed();
         // A full disk may have room again before the page changes anything else.
-        setTimeout(touch, retryPauseMs).unref();
+        setTimeout(write, RETRY_PAUSE_MS).unref();
       }
-      await sleep(Math.max(writePauseMs, restShare * spent));
+      await sleep(WRITE_PAUSE_MS);
     }
+    writing = null;
   }
 
   return {
-    entries: () => [...values],
+    entries: () => [...values].map(([key, value]) => [key, value.toString()]),
     set(key, value) {
-      if (values.get(key) === value) return;
+      if (values.get(key)?.equals(value)) return;
       values.set(key, value);
-      texts.delete(key);
-      if (secretKeys.has(key)) secrets.set(key, encrypt(value));
-      else secrets.delete(key);
-      touch();
+      changes.set(...storedForm(key, value, options));
+      write();
     },
     remove(key) {
       values.delete(key);
-      texts.delete(key);
-      secrets.delete(key);
-      touch();
+      changes.set(ITEM + key, null).set(SECRET + key, null);
+      write();
     },
     async written() {
       await writing;
       // The last try before the process ends.
-      if (hasFailed) touch();
+      if (changes.size > 0) write();
       await writing;
     },
   };
 }
 
-async function readCopy(file: string): Promise<StoredCopy> {
-  let text: string;
-  try {
-    text = await readFile(file, 'utf8');
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { items: {}, secrets: {} };
-    throw error;
-  }
-  try {
-    const { items, secrets } = JSON.parse(text) as StoredCopy;
-    if (isTextRecord(items) && isTextRecord(secrets)) return { items, secrets };
-    throw new Error('not a copy of the page storage');
-  } catch (error) {
-    const aside = `${file}.unreadable-${Date.now()}`;
-    await rename(file, aside);
-    console.error(`[shell] the page storage is unreadable and was set aside as ${aside}:`, error);
-    return { items: {}, secrets: {} };
-  }
+function storedForm(
+  key: string,
+  value: Buffer,
+  { secretKeys, encrypt }: PageStorageOptions,
+): [name: string, stored: Buffer] {
+  return secretKeys.includes(key)
+    ? [SECRET + key, Buffer.from(encrypt(value.toString()))]
+    : [ITEM + key, value];
 }
 
-function isTextRecord(value: unknown): value is Record<string, string> {
-  return (
-    typeof value === 'object' &&
-    value !== null &&
-    Object.values(value).every((entry) => typeof entry === 'string')
-  );
+/** Up to version 0.1.19, one JSON text held everything. */
+async function takeOverFormerFile(journal: Journal, options: PageStorageOptions) {
+  const { formerFile } = options;
+  let text: string;
+  try {
+    text = await readFile(formerFile, 'utf8');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return;
+    throw error;
+  }
+  let stored: Map<string, Buffer>;
+  try {
+    const { items, secrets } = JSON.parse(text) as Record<'items' | 'secrets', Record<string, string>>;
+    stored = new Map([
+      ...Object.entries(items).map(([key, value]) => storedForm(key, Buffer.from(value), options)),
+      ...Object.entries(secrets).map(([key, value]) => [SECRET + key, Buffer.from(value)] as const),
+    ]);
+  } catch (error) {
+    const aside = `${formerFile}.unreadable-${Date.now()}`;
+    await rename(formerFile, aside);
+    console.error(`[shell] the page storage is unreadable and was set aside as ${aside}:`, error);
+    return;
+  }
+  try {
+    await journal.write(stored);
+    await rm(formerFile);
+  } catch (error) {
+    // The journal takes it with its next change.
+    console.error('[shell] the page storage could not be taken over yet:', error);
+  }
 }

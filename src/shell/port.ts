@@ -62,6 +62,8 @@ export interface WindowOptions {
 
 export interface PageStorageOptions {
   file: string;
+  /** Of older versions; it is taken over once and removed. */
+  formerFile: string;
   secretKeys: readonly string[];
   encrypt(value: string): string;
   decrypt(stored: string): string;

@@ -6,15 +6,18 @@ interface FileOptions {
   mode?: number;
 }
 
+/** Parts are written one after another, which spares joining megabytes. */
+type Content = string | Uint8Array | readonly Uint8Array[];
+
 /** Whenever the machine stops, the file holds either the old content or the new one. */
-export async function replaceFile(file: string, content: string | Uint8Array, options?: FileOptions) {
+export async function replaceFile(file: string, content: Content, options?: FileOptions) {
   await throughTemporaryFile(dirname(file), content, (temporary) => rename(temporary, file), options);
 }
 
 /** Writes the content to the disk, in the folder but under no name of its own, and has it put in its place. */
 export async function throughTemporaryFile<Result>(
   folder: string,
-  content: string | Uint8Array,
+  content: Content,
   place: (temporary: string) => Promise<Result>,
   { mode }: FileOptions = {},
 ): Promise<Result> {
@@ -24,7 +27,7 @@ export async function throughTemporaryFile<Result>(
   try {
     const handle = await open(temporary, 'wx', mode);
     try {
-      await handle.writeFile(content);
+      for (const part of Array.isArray(content) ? content : [content]) await handle.writeFile(part);
       await handle.sync();
     } finally {
       await handle.close();

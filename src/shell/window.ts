@@ -172,13 +172,16 @@ function answerWishes(
   storage: PageStorage,
   openOutside: (address: string) => void,
 ) {
-  server.onWish(async (wish) => {
+  server.onWish((wish, value) => {
     if (wish.wish === 'open') openOutside(wish.address);
-    else if (wish.wish === 'store') storage.set(wish.key, wish.value);
+    else if (wish.wish === 'store') storage.set(wish.key, value);
     else if (wish.wish === 'forget') storage.remove(wish.key);
     else {
-      const paths = await resolveFilePaths(page, server.secret, wish.id);
-      server.reply({ id: wish.id, paths });
+      resolveFilePaths(page, server.secret, wish.id).then(
+        (paths) => server.reply({ id: wish.id, paths }),
+        // Of a page that is gone.
+        (error) => console.error('[shell] the paths of dropped files could not be found:', error),
+      );
     }
   });
 }

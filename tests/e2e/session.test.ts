@@ -33,7 +33,9 @@ test('a session outlives a restart, lies readable nowhere, and ends when another
   const { dataDir } = first;
   const session = JSON.stringify({ token, user: null });
   await first.page.evaluate((value) => localStorage.setItem('orvane.auth.v1', value), session);
-  await expect.poll(() => readFile(join(dataDir, 'page-storage.json'), 'utf8')).toContain('orvane.auth.v1');
+  await expect
+    .poll(() => readFile(join(dataDir, 'page-storage.journal'), 'utf8'))
+    .toContain('orvane.auth.v1');
   expect(await filesWith(token, dataDir)).toEqual([]);
   await first.quit();
 

@@ -241,7 +241,7 @@ describe('what the page stored', () => {
 
     app = await launchApp({ entry, dataDir });
     await store(app, '二');
-    const file = () => readFile(join(dataDir, 'page-storage.json'), 'utf8');
+    const file = () => readFile(join(dataDir, 'page-storage.journal'), 'utf8');
     await expect.poll(file).toContain(Buffer.from('二').toString('base64'));
     const browser = await browserProcess(app);
     await app.kill();
@@ -284,7 +284,7 @@ describe('what the page stored', () => {
     await app.cdp('Page.close');
     expect(await app.exited).toBe(0);
     expect(Date.now() - began).toBeLessThan(3000);
-    expect(await readFile(join(app.dataDir, 'page-storage.json'), 'utf8')).toContain('"last":"word"');
+    expect(await readFile(join(app.dataDir, 'page-storage.journal'), 'utf8')).toContain('word');
     expect(await notes(app.dataDir)).toEqual([`began ${app.process.pid}`, 'ending', 'ended']);
     await removeDataDir(app.dataDir);
   });

@@ -1,4 +1,5 @@
 import { writeFile } from 'node:fs/promises';
+import { linearFromSrgb } from '#shared/srgb';
 
 /** From CIE XYZ to the colours of a made-up sensor, row by row. */
 const COLOR_MATRIX = [0.8924, -0.1041, -0.176, -0.4317, 1.211, 0.2492, -0.0412, 0.1105, 0.6489];
@@ -52,14 +53,11 @@ export function encodeDng({ width, height, rgb }: DngPicture, options: DngOption
   const { make = 'Testcam', model = 'Testcam One', lens } = options;
   const cameraFromSrgb = multiply(COLOR_MATRIX, XYZ_FROM_SRGB);
   const neutral = [0, 3, 6].map(
-    (row) => cameraFromSrgb[row]! + cameraFromSrgb[row + 1]! + cameraFromSrgb[row + 2]!,
+    (row) => cameraFromSrgb[row] + cameraFromSrgb[row + 1] + cameraFromSrgb[row + 2],
   );
   const brightest = Math.max(...neutral);
 
-  const linear = Float32Array.from({ length: 256 }, (_, i) => {
-    const v = i / 255;
-    return v <= 0.04045 ? v / 12.92 : ((v + 0.055) / 1.055) ** 2.4;
-  });
+  const linear = Float32Array.from({ length: 256 }, (_, i) => linearFromSrgb(i / 255));
   const scale = ((WHITE - BLACK) * exposure) / brightest;
   const mosaic = new Uint16Array(width * height);
   let random = 1;
@@ -67,9 +65,9 @@ export function encodeDng({ width, height, rgb }: DngPicture, options: DngOption
     for (let x = 0; x < width; x++, i++) {
       const row = 3 * ((y & 1) + (x & 1));
       const light =
-        cameraFromSrgb[row]! * linear[rgb[3 * i]!]! +
-        cameraFromSrgb[row + 1]! * linear[rgb[3 * i + 1]!]! +
-        cameraFromSrgb[row + 2]! * linear[rgb[3 * i + 2]!]!;
+        cameraFromSrgb[row] * linear[rgb[3 * i]] +
+        cameraFromSrgb[row + 1] * linear[rgb[3 * i + 1]] +
+        cameraFromSrgb[row + 2] * linear[rgb[3 * i + 2]];
       let value = BLACK + light * scale;
       if (noise) {
         let sum = -2;
@@ -136,7 +134,7 @@ export function encodeDng({ width, height, rgb }: DngPicture, options: DngOption
 function multiply(a: number[], b: number[]) {
   return Array.from({ length: 9 }, (_, i) => {
     const row = i - (i % 3);
-    return a[row]! * b[i % 3]! + a[row + 1]! * b[3 + (i % 3)]! + a[row + 2]! * b[6 + (i % 3)]!;
+    return a[row] * b[i % 3] + a[row + 1] * b[3 + (i % 3)] + a[row + 2] * b[6 + (i % 3)];
   });
 }
 
@@ -172,7 +170,7 @@ class TiffFile {
   }
 
   finish(entries: Entry[]): Buffer {
-    this.parts[0]!.writeUInt32LE(this.addIfd(entries), 4);
+    this.parts[0].writeUInt32LE(this.addIfd(entries), 4);
     return Buffer.concat(this.parts);
   }
 }

@@ -10,9 +10,8 @@ const phone = '13800138000';
 
 /** The application then starts with a session that its own album service knows. */
 export async function signIn(dataDir: string) {
-  const storage = join(dataDir, 'page-storage.json');
   // An earlier run is signed in already.
-  if (existsSync(storage)) return;
+  if (existsSync(join(dataDir, 'page-storage.journal'))) return;
   const deviceId = randomUUID();
   const database = openDatabase(join(dataDir, 'album-service'));
   const { lastInsertRowid: id } = database
@@ -24,5 +23,6 @@ export async function signIn(dataDir: string) {
   const session: AuthSession = { token, user: { id: Number(id), phone } };
   const items = { 'orvane.auth.v1': JSON.stringify(session) };
   await writeFile(join(dataDir, 'device-id'), deviceId);
-  await writeFile(storage, JSON.stringify({ items, secrets: {} }));
+  // The application takes this form over, and encrypts the session.
+  await writeFile(join(dataDir, 'page-storage.json'), JSON.stringify({ items, secrets: {} }));
 }

@@ -6,9 +6,10 @@ import {
   type ClientConfigCache,
   type HomeRecommendItem,
 } from '#shared/client-config';
+import { isRecord } from '#shared/is-record';
 import { replaceFile } from '#shell/replace-file';
 import type { AlbumService } from '../net/album-service';
-import { isHttpsAddress } from './external-url';
+import { isHttpsAddress } from '../net/external-url';
 
 /** Others wait for it, and there is always one to go on with. */
 const CONFIG_TIMEOUT_MS = 4000;
@@ -17,8 +18,7 @@ const MAX_RECOMMENDATIONS = 8;
 
 type Fields = Record<string, unknown>;
 
-const fieldsOf = (value: unknown): Fields =>
-  typeof value === 'object' && value !== null ? (value as Fields) : {};
+const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
 const textOr = (value: unknown, fallback: string) => (typeof value === 'string' && value ? value : fallback);
 const addressOr = <F>(value: unknown, fallback: F) => (isHttpsAddress(value) ? value : fallback);
 const switchOr = (value: unknown, fallback: boolean) => (typeof value === 'boolean' ? value : fallback);

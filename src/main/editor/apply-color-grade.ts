@@ -1,6 +1,6 @@
-import { basename } from 'node:path';
 import { processColorGradeBundle, type FrameWorkOptions, type GradeLook } from '#pellux-native';
 import type { ColorGradeOptions, ColorGradeResult } from '#shared/color-grade-types';
+import { fileNameOf } from '#shared/photo-files';
 import type { ProcessParams } from '#shared/process-params';
 import { isLikelyMissingFileError } from '#shared/style-lut-ref';
 import { personStyleLutNativeIntensity, styleLutNativeIntensity } from '#shared/style-lut-intensity';
@@ -82,7 +82,7 @@ async function lookOf(params: Partial<ProcessParams>): Promise<{ look?: GradeLoo
     const strength = styleLutNativeIntensity(styleLutIntensity);
     return { look: { styleLutData: encodedRgb, styleLutSize: size, strength }, warning: null };
   } catch (error) {
-    const name = basename(styleLutPath.replaceAll('\\', '/'));
+    const name = fileNameOf(styleLutPath);
     const reason = isLikelyMissingFileError(error) ? '找不到文件' : '文件无法读取';
     return { warning: `风格「${name}」未应用：${reason}` };
   }

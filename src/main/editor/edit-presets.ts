@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { readdir, readFile, rm } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import { presetName, type EditPreset, type NewEditPreset } from '#shared/edit-preset-types';
 import { isRecord } from '#shared/is-record';
+import { readIfThere } from '#shell/read-if-there';
 import { replaceFile } from '#shell/replace-file';
 
 const EXTENSION = '.json';
@@ -14,7 +16,7 @@ export function editPresetHandlers(folder: string) {
 
   return {
     async 'editor:listEditPresets'() {
-      const names = await readdir(folder).catch(orIfMissing([]));
+      const names = existsSync(folder) ? await readdir(folder) : [];
       // An id begins with the time, so that the oldest comes first.
       const ids = names
         .filter((name) => name.endsWith(EXTENSION))
@@ -47,9 +49,9 @@ const isPresetId = (presetId: unknown) => typeof presetId === 'string' && /^[\w-
 
 /** Null when there is none. */
 async function readPreset(file: string, id: string): Promise<EditPreset | null> {
-  const text = await readFile(file, 'utf8').catch(orIfMissing(null));
-  if (text === null) return null;
-  const preset: unknown = JSON.parse(text);
+  const content = await readIfThere(file);
+  if (!content) return null;
+  const preset: unknown = JSON.parse(content.toString());
   if (!isNewPreset(preset)) throw new Error('the file holds no edit preset');
   return { ...preset, id };
 }
@@ -60,11 +62,3 @@ const isNewPreset = (preset: unknown): preset is NewEditPreset =>
   Array.isArray(preset.categories) &&
   isRecord(preset.params) &&
   (preset.geometry === undefined || isRecord(preset.geometry));
-
-const orIfMissing =
-  <Fallback>(fallback: Fallback) =>
-  (error: unknown): Fallback => {
-    // A name that is too long for the disk has never been written to it.
-    if (!['ENOENT', 'ENAMETOOLONG'].includes((error as NodeJS.ErrnoException).code!)) throw error;
-    return fallback;
-  };

@@ -1,6 +1,6 @@
 import type { ColorGradeSafetyProfile } from '#shared/auto-color-types';
 import type { BodyPoseGeom } from '#shared/body-pose';
-import type { EditGeometry, RawDecodeOptions } from '#shared/editor-types';
+import { defaultGeometry, type EditGeometry, type RawDecodeOptions } from '#shared/editor-types';
 import type { FaceGeom } from '#shared/face-geom';
 import type { AiAesthetic } from '#shared/layered-color-grade';
 import type { MattePlane } from '#shared/matte-types';
@@ -130,9 +130,7 @@ async function renderNow(
       personMask,
       ...framePortrait(facts, source, geometry),
       placement: {
-        frameWidth: width,
-        frameHeight: height,
-        toFrame: IN_PLACE,
+        ...placementOf(framed, defaultGeometry()),
         sourceLongEdge: Math.max(source.width, source.height),
       },
       background: true,
@@ -143,5 +141,3 @@ async function renderNow(
   const told = [...warnings, ...notApplied];
   return { width, height, pixels, ...(told.length > 0 && { warnings: told }) };
 }
-
-const IN_PLACE = { a: 1, b: 0, c: 0, d: 1, e: 0, f: 0 };

@@ -11,7 +11,8 @@ export async function applyGeometry(
   height: number,
   geometry: EditGeometry,
 ): Promise<RgbFrame> {
-  if (isUnframed(geometry)) return { rgb, width, height };
+  const { rotation, straightenDeg, crop } = geometry;
+  if (rotation === 0 && !straightenDeg && !crop) return { rgb, width, height };
   const placement = placementOf({ width, height }, geometry);
   return {
     rgb: await framePicture(rgb, width, height, placement),
@@ -19,9 +20,6 @@ export async function applyGeometry(
     height: placement.frameHeight,
   };
 }
-
-export const isUnframed = ({ rotation, straightenDeg, crop }: EditGeometry) =>
-  rotation === 0 && !straightenDeg && !crop;
 
 /** Where the whole picture lies in the frame that the user chose. */
 export function placementOf(picture: Size, geometry: EditGeometry): FramePlacement {

@@ -73,10 +73,10 @@ function find<Value extends object>(kind: string, photo: string): Value | null {
 }
 
 function store(kind: string, photo: string, value: object) {
-  const bytes = arrayBytes(value);
-  if (bytes > MAX_ENTRY_BYTES) return;
   const slot = `${kind}|${photo}`;
   entries.delete(slot);
+  const bytes = arrayBytes(value);
+  if (bytes > MAX_ENTRY_BYTES) return;
   entries.set(slot, { value, bytes, photo });
   evict();
 }

@@ -15,6 +15,7 @@ import { defaultGeometry } from '#shared/editor-types';
 import { GRADE_SCHEMA_VERSION, identityManualDelta } from '#shared/layered-color-grade';
 import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import { photoIdForPath } from '#shared/photo-id';
+import { turnsDone } from '../file-turns';
 import { deletePhotoEdit, findPhotoEdit, readPhotoEdit, writePhotoEdit } from './photo-edit-cache';
 
 let folder: string;
@@ -47,6 +48,11 @@ test('the newest edit is the one that stays, and nothing else is left in the fol
   await deletePhotoEdit(folder, 'a');
   await deletePhotoEdit(folder, 'a');
   expect([await exposureOf('a'), readdirSync(folder)]).toEqual([undefined, []]);
+
+  // The process may end right after the last change.
+  void writePhotoEdit(folder, 'a', editWith(0.6));
+  await turnsDone();
+  expect(readdirSync(folder)).toEqual(['a.json']);
 });
 
 test.each(['{"params": {"expo', '[]', '{"geometry": {}}'])(

@@ -1,4 +1,4 @@
-import { readFile, rename, rm } from 'node:fs/promises';
+import { rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '#shared/is-record';
 import { hydratePersistedLayers } from '#shared/layered-color-grade';
@@ -6,7 +6,9 @@ import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import { photoIdForPath } from '#shared/photo-id';
 import { normalizeParamsForReshapeReplay } from '#shared/reshape-engine';
 import type { ShellFolders } from '#shell/port';
+import { readIfThere } from '#shell/read-if-there';
 import { replaceFile } from '#shell/replace-file';
+import { inTurn } from '../file-turns';
 
 export const photoEditFolder = ({ data }: Pick<ShellFolders, 'data'>) => join(data, 'photo-edits');
 
@@ -17,17 +19,6 @@ const photoEditFile = (folder: string, photoId: string) => join(folder, `${photo
  * read again by then: the page goes on without it.
  */
 const readable = new Map<string, boolean>();
-
-/** The last operation on each file; the next one waits for it, so that the newest edit is the one that stays. */
-const chains = new Map<string, Promise<unknown>>();
-
-function inTurn<Result>(file: string, run: () => Promise<Result>): Promise<Result> {
-  const turn = (chains.get(file) ?? Promise.resolve()).then(run, run);
-  chains.set(file, turn);
-  const forget = () => void (chains.get(file) === turn && chains.delete(file));
-  turn.then(forget, forget);
-  return turn;
-}
 
 export async function writePhotoEdit(folder: string, photoId: string, edit: PersistedPhotoEdit) {
   const text = JSON.stringify(edit);
@@ -63,19 +54,11 @@ export async function deletePhotoEdit(folder: string, photoId: string) {
 
 async function load(file: string): Promise<PersistedPhotoEdit | null> {
   readable.set(file, false);
-  let text: string;
-  try {
-    text = await readFile(file, 'utf8');
-  } catch (error) {
-    // A name that is too long for the disk has never been written to it.
-    if (!['ENOENT', 'ENAMETOOLONG'].includes((error as NodeJS.ErrnoException).code!)) throw error;
-    readable.set(file, true);
-    return null;
-  }
-  const edit: unknown = JSON.parse(text);
-  if (!isRecord(edit) || !isRecord(edit.params)) throw new Error('the file holds no edit');
+  const content = await readIfThere(file);
+  const edit: unknown = content && JSON.parse(content.toString());
+  if (edit !== null && !(isRecord(edit) && isRecord(edit.params))) throw new Error('the file holds no edit');
   readable.set(file, true);
-  return edit as unknown as PersistedPhotoEdit;
+  return edit as PersistedPhotoEdit | null;
 }
 
 async function setAside(file: string) {

@@ -1,9 +1,4 @@
-import {
-  PREVIEW_STAGES,
-  type GradeToRgbaMetrics,
-  type PreviewStageReport,
-  type StageCacheKeyInput,
-} from '#shared/preview-stage';
+import type { GradeToRgbaMetrics, PreviewStageReport, StageCacheKeyInput } from '#shared/preview-stage';
 import type { ProcessParams } from '#shared/process-params';
 import { CACHED_STAGES, isCachedStage, type CachedStage, type StageCache } from './stages/stage-cache';
 import { STAGES } from './stages';
@@ -74,7 +69,7 @@ export async function gradeToRgba(
   const stageContext = cache ? { ...context, takeSpare: cache.stages.takeSpare } : context;
   const frame: StageFrame = { rgb: hit?.rgb ?? rgb, width, height, owned: false };
   let pixels: GradedFrame['pixels'] | undefined;
-  for (const stage of hit ? STAGES.slice(PREVIEW_STAGES.indexOf(hit.stage) + 1) : STAGES) {
+  for (const stage of STAGES.slice(STAGES.findIndex(({ name }) => name === hit?.stage) + 1)) {
     signal?.throwIfAborted();
     if (!stage.isIdle(params)) {
       const { rgb: before, owned } = frame;

@@ -3,6 +3,7 @@ import { basename, extname, join } from 'node:path';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import { bundledStyleLutFileName } from '#shared/style-lut-ref';
 import type { DesktopShell } from '#shell/port';
+import { readIfThere } from '#shell/read-if-there';
 import { replaceFile } from '#shell/replace-file';
 import { getCachedStyleLut, listBundledStyleLutPresets } from './style-lut-presets';
 
@@ -30,10 +31,7 @@ async function copyUnderFreeName(file: string, folder: string): Promise<string> 
   const content = await readFile(file);
   for (let number = 2; ; number++) {
     const copy = join(folder, `${basename(file, extname(file))} ${number}${extname(file)}`);
-    const taken = await readFile(copy).catch((error: NodeJS.ErrnoException) => {
-      if (error.code === 'ENOENT') return null;
-      throw error;
-    });
+    const taken = await readIfThere(copy);
     if (!taken) await replaceFile(copy, content);
     if (!taken || taken.equals(content)) return copy;
   }

@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { LibraryPhoto } from '#shared/library-types';
+import { readIfThere } from '#shell/read-if-there';
 import { replaceFile } from '#shell/replace-file';
+import { inTurn } from '../file-turns';
 
 /** What file systems allow for one name. */
 const MAX_NAME_LENGTH = 255;
@@ -27,12 +28,7 @@ export async function readPhotoIndexRaw(folder: string, projectId: string): Prom
 
 /** Null when the project has no index. */
 export async function readPhotoIndexText(folder: string, projectId: string): Promise<Buffer | null> {
-  try {
-    return await readFile(photoIndexPath(folder, projectId));
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
-    throw error;
-  }
+  return readIfThere(photoIndexPath(folder, projectId));
 }
 
 /** A damaged index counts as missing: the next list of the project takes its place. */
@@ -47,21 +43,11 @@ export function parsePhotoIndex(text: Buffer): LibraryPhoto[] | null {
   return null;
 }
 
-const lastWrites = new Map<string, Promise<void>>();
-
-/** Writes to one project's index follow each other in the order of the calls. */
 export function writePhotoIndex(
   folder: string,
   projectId: string,
   photos: readonly LibraryPhoto[],
 ): Promise<void> {
   const path = photoIndexPath(folder, projectId);
-  const write = async () => replaceFile(path, JSON.stringify(photos));
-  const mine = (lastWrites.get(path) ?? Promise.resolve()).then(write, write);
-  lastWrites.set(path, mine);
-  const forget = () => {
-    if (lastWrites.get(path) === mine) lastWrites.delete(path);
-  };
-  mine.then(forget, forget);
-  return mine;
+  return inTurn(path, async () => replaceFile(path, JSON.stringify(photos)));
 }

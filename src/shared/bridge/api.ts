@@ -1,4 +1,5 @@
 import type { EyeBlinkRequest, EyeBlinkResult } from '../culling-types';
+import { errorMessage } from '../error-message';
 import { channelEntries, type Api } from './channels';
 
 /** What carries the page's calls to the main process. */
@@ -27,8 +28,8 @@ export function buildApi(transport: BridgeTransport): Api {
       members[member] = (listener: (payload: unknown) => void) => transport.subscribe(channel, listener);
     }
   }
-  api.library!.getPathForFile = (file: object) => transport.pathForFile(file);
-  api.culling!.onEyeBlinkRequest = (handler: EyeBlinkHandler) => answerEyeBlinks(transport, handler);
+  api.library.getPathForFile = (file: object) => transport.pathForFile(file);
+  api.culling.onEyeBlinkRequest = (handler: EyeBlinkHandler) => answerEyeBlinks(transport, handler);
   return api as unknown as Api;
 }
 
@@ -49,7 +50,7 @@ function answerEyeBlinks(transport: BridgeTransport, handler: EyeBlinkHandler): 
         minEyeOpenness: 1,
         smileExempt: false,
         faces: [],
-        error: (error as Error | null)?.message || String(error),
+        error: errorMessage(error),
       });
     }
   });

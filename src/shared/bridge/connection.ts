@@ -1,3 +1,4 @@
+import { errorMessage } from '../error-message';
 import { buildApi, type BridgeTransport } from './api';
 import { joinBytes } from '../join-bytes';
 import type { Api } from './channels';
@@ -29,7 +30,7 @@ export function serveConnection(registry: BridgeRegistry, connection: BridgeConn
     try {
       send(connection, { kind: 'answer', id, value: await registry.answer(channel, args) });
     } catch (error) {
-      send(connection, { kind: 'failure', id, message: (error as Error | null)?.message || String(error) });
+      send(connection, { kind: 'failure', id, message: errorMessage(error) });
     }
   }
   return registry.onPush((channel, payload) => send(connection, { kind: 'push', channel, payload }));

@@ -14,6 +14,6 @@ export type PageWish =
   | { wish: 'paths'; id: number }
   | { wish: 'open'; address: string }
   | { wish: 'forget'; key: string }
-  /** Comes as this head without the value, a line break, and the value as it is: it may be megabytes long. */
-  | { wish: 'store'; key: string; value: string };
+  /** After a line break follows the value as it is: it may have megabytes. */
+  | { wish: 'store'; key: string };
 export type ShellReply = { id: number; paths: string[] };

@@ -36,7 +36,8 @@ const window = await shell.openWindow({
   width: 1280,
   height: 800,
   storage: {
-    file: join(shell.folders.data, 'page-storage.json'),
+    file: join(shell.folders.data, 'page-storage.journal'),
+    formerFile: join(shell.folders.data, 'page-storage.json'),
     secretKeys: ['token'],
     encrypt: (value) => Buffer.from(value).toString('base64'),
     decrypt: (stored) => Buffer.from(stored, 'base64').toString(),

@@ -32,15 +32,23 @@ let child: ReturnType<typeof startChild> | null = null;
 /** Settles when the photo before has been read or dropped. */
 let lastTurn = Promise.resolve();
 
+export async function openSource(sourcePath: string, options: RawDecodeOptions = {}): Promise<OpenedSource> {
+  try {
+    if (program) return await decodeApart(program, { sourcePath, options });
+    const { samples, ...decoded } = await decodeSamples(sourcePath, Infinity, options);
+    return { ...decoded, read: async () => samples, drop() {} };
+  } catch (error) {
+    // Said here: later on, it could as well be the folder for the file that is missing.
+    const isGone = error instanceof Error && error.message.startsWith('ENOENT: ');
+    throw isGone ? new Error('STALE_SOURCE: 找不到照片文件', { cause: error }) : error;
+  }
+}
+
 /**
  * Decodes one photo at a time in a process of its own: a damaged file may end that process, and it is then known
  * which one it was.
  */
-export async function openSource(sourcePath: string, options: RawDecodeOptions = {}): Promise<OpenedSource> {
-  if (!program) {
-    const { samples, ...decoded } = await decodeSamples(sourcePath, Infinity, options);
-    return { ...decoded, read: async () => samples, drop() {} };
-  }
+async function decodeApart(program: string, request: SourceRequest): Promise<OpenedSource> {
   const previous = lastTurn;
   let drop!: () => void;
   lastTurn = new Promise((resolve) => (drop = resolve));
@@ -48,7 +56,7 @@ export async function openSource(sourcePath: string, options: RawDecodeOptions =
   const decode = async () => {
     child ??= startChild(program);
     const { read } = child;
-    const { sampleBytes, ...decoded } = await child.decode({ sourcePath, options });
+    const { sampleBytes, ...decoded } = await child.decode(request);
     const length = 3 * decoded.width * decoded.height;
     return {
       ...decoded,

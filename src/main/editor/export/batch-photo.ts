@@ -26,11 +26,12 @@ export async function prepareBatchPhoto(
   if (plan.manualDelta) throw new Error(AUTO_COLOR_MISSING);
 
   const rawDecode = rawDecodeOptions({ ...edit, params: plan.params ?? undefined });
-  const source = await openSource(sourcePath, rawDecode);
   const facts = {
     faceGeoms: deserializeFaceGeoms(edit?.faceGeoms),
     bodyPose: deserializeBodyPose(edit?.bodyPose),
   };
+  // Last: once it is open, it has to be read or dropped.
+  const source = await openSource(sourcePath, rawDecode);
   return {
     render: () => renderSource(source, plan.params ?? {}, plan.geometry ?? defaultGeometry(), facts),
     drop: source.drop,

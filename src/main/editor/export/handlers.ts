@@ -27,14 +27,14 @@ export interface ExportSurroundings {
 
 interface Job {
   cancelled: boolean;
-  /** Once it has a folder. */
-  ended?: Promise<unknown>;
 }
 
 export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
   const { dialogs, folders } = shell;
   const editFolder = photoEditFolder(folders);
   const jobs = new Map<string, Job>();
+  /** What writes files now: no longer asking where to, and not done yet. */
+  const underWay = new Set<Promise<unknown>>();
   /** Where the user has put a file last. */
   let lastFolder = folders.pictures;
 
@@ -88,10 +88,16 @@ export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
     return summary;
   }
 
-  // With the photo under way complete, and a summary that tells how far it came.
+  function keepTrack(work: Promise<unknown>) {
+    underWay.add(work);
+    const forget = () => void underWay.delete(work);
+    work.then(forget, forget);
+  }
+
+  // With the photos under way complete, and a summary that tells how far a batch came.
   shell.onExit(async () => {
     for (const job of jobs.values()) job.cancelled = true;
-    await Promise.all([...jobs.values()].map(({ ended }) => ended));
+    await Promise.allSettled(underWay);
   });
 
   return {
@@ -100,6 +106,7 @@ export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
         dialogs,
         folder: lastFolder,
         onProgress: (event) => push('editor:exportProgress', event),
+        onWork: keepTrack,
       }).catch(tellUser);
       if (file && !request.destDir) lastFolder = dirname(file);
       return file;
@@ -112,7 +119,7 @@ export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
         const destDir = request.destDir ?? (await askForFolder());
         if (!destDir) return null;
         const run = runJob(request, destDir, job, readEdit);
-        job.ended = run.catch(() => {});
+        keepTrack(run);
         return await run;
       } catch (error) {
         return tellUser(error);

@@ -27,12 +27,14 @@ interface Surroundings {
   /** Where the dialog begins. */
   folder: string;
   onProgress(event: ExportProgressEvent): void;
+  /** Gets the work itself, once the user has chosen. */
+  onWork(work: Promise<unknown>): void;
 }
 
 /** Writes the open photo to a file and answers its path, or null when the user chose no place for it. */
 export async function exportActivePhoto(
   request: ExportImageRequest,
-  { dialogs, folder, onProgress }: Surroundings,
+  { dialogs, folder, onProgress, onWork }: Surroundings,
 ): Promise<string | null> {
   // All that is the photo's, before the user takes time for the dialog and perhaps opens another one.
   const { sourcePath, raw, faceGeoms, bodyPose, autoColorBase } = openPhoto(request.previewSessionId);
@@ -55,7 +57,7 @@ export async function exportActivePhoto(
     if (await isSameFile(chosen, sourcePath)) throw new Error('不能覆盖原照片，请换一个文件名或文件夹');
   }
 
-  return holdExportMemory(async () => {
+  const work = holdExportMemory(async () => {
     onProgress({ phase: 'started', ratio: 0.1 });
     if (autoColorBase) throw new Error(AUTO_COLOR_MISSING);
     const stamp = await watermarkStampFor(request.watermark);
@@ -83,6 +85,8 @@ export async function exportActivePhoto(
     onProgress({ phase: 'progress', ratio: 1, warnings: frame.warnings, cleanPath });
     return destPath;
   });
+  onWork(work);
+  return work;
 }
 
 function openPhoto(previewSessionId?: string) {

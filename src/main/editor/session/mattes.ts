@@ -18,7 +18,7 @@ const RUNTIME_MISSING_WARNING = '换天空未生效：安装包缺少独立 Node
 const FIELD = { person: 'personMask', sky: 'skyMatte' } as const satisfies Record<MatteKind, keyof Session>;
 
 /** Whether the matte is there without running a model. */
-export function holdsMatte(session: Session, kind: MatteKind): boolean {
+function holdsMatte(session: Session, kind: MatteKind): boolean {
   session[FIELD[kind]] ??= getCachedMatte(kind, session.matteKey);
   return session[FIELD[kind]] !== null;
 }

@@ -4,7 +4,7 @@ import { validateRenderPreviewRequest } from '#shared/ipc-validators';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
 import type { RenderRequest } from '#shared/portrait-geometry-protocol';
-import type { PreviewFrame } from '#shared/preview-session-types';
+import { SESSION_CHANGED, STALE_RENDER_REQUEST, type PreviewFrame } from '#shared/preview-session-types';
 import { contentText, STAGE_PARAM_KEYS, type StageCacheKeyInput } from '#shared/preview-stage';
 import { getPreviewFeatureFlags } from '#shared/preview-quality';
 import { replacesSky } from '#shared/preview-settle-kind';
@@ -27,8 +27,6 @@ import { ensureHairMatte, ensureSkyMatte } from './mattes';
 import { styleLutRevision } from '../style-lut-presets';
 import { activeSession, NO_SESSION, sessionFor, type Session } from './state';
 
-const SESSION_CHANGED = 'active session changed while rendering';
-
 /** Ends the work of the newest request as soon as another one makes it useless. */
 let newest = new AbortController();
 
@@ -39,7 +37,7 @@ export async function renderPreview(params: ProcessParams, request?: RenderReque
   const session = sessionFor(request?.geometry.previewSessionId);
   if (request) {
     noteRenderRequestStarted(request.renderRequestId);
-    newest.abort(new Error('STALE_RENDER_REQUEST'));
+    newest.abort(new Error(STALE_RENDER_REQUEST));
     newest = new AbortController();
   }
   const signal = request && newest.signal;
@@ -51,7 +49,7 @@ export async function renderPreview(params: ProcessParams, request?: RenderReque
     signal,
   });
 
-  if (request && !isRenderRequestCurrent(request.renderRequestId)) throw new Error('STALE_RENDER_REQUEST');
+  if (request && !isRenderRequestCurrent(request.renderRequestId)) throw new Error(STALE_RENDER_REQUEST);
   if (session !== activeSession()) throw new Error(SESSION_CHANGED);
   session.lastReport = report;
   if (matteWarning) warnings.push(matteWarning);

@@ -7,6 +7,7 @@ import type { AiAesthetic } from '#shared/layered-color-grade';
 import type { ClothingMatte, MattePlane, SkinAlphaGridLike } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { isPreviewSessionMatch } from '#shared/portrait-geometry-protocol';
+import { SESSION_MISMATCH } from '#shared/preview-session-types';
 import type { PreviewStageReport } from '#shared/preview-stage';
 import type { MatteKind } from '../matte-cache';
 import type { StageCache } from '../stages/stage-cache';
@@ -40,7 +41,6 @@ export interface Session {
 }
 
 export const NO_SESSION = 'no active preview session';
-export const SESSION_MISMATCH = 'SESSION_MISMATCH';
 
 let active: Session | null = null;
 

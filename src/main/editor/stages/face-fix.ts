@@ -1,5 +1,5 @@
 import { STAGE_PARAM_KEYS } from '#shared/preview-stage';
-import type { Stage } from './stage';
+import { withoutModel, type Stage } from './stage';
 
 export const faceFixStage: Stage = {
   name: 'faceFix',
@@ -7,5 +7,5 @@ export const faceFixStage: Stage = {
   isIdle: ({ deoilStrength = 0, darkCircleStrength = 0, neckSmoothStrength = 0 }) =>
     deoilStrength <= 0 && darkCircleStrength <= 0 && neckSmoothStrength <= 0,
   notApplied: () => '美颜未生效：遮罩不可用',
-  run: async ({ rgb }) => ({ rgb }),
+  run: withoutModel,
 };

@@ -55,3 +55,6 @@ export interface Stage {
   notApplied?(params: Partial<ProcessParams>): string;
   run(frame: StageFrame, params: Partial<ProcessParams>, context: RenderContext): Promise<StageResult>;
 }
+
+/** The run of a stage whose model the application doesn't have: the picture stays as it is. */
+export const withoutModel: Stage['run'] = async () => ({});

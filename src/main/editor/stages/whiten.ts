@@ -1,5 +1,5 @@
 import { STAGE_PARAM_KEYS } from '#shared/preview-stage';
-import type { Stage } from './stage';
+import { withoutModel, type Stage } from './stage';
 
 export const whitenStage: Stage = {
   name: 'whiten',
@@ -7,5 +7,5 @@ export const whitenStage: Stage = {
   isIdle: ({ skinWhitenStrength = 0, skinRosyStrength = 0 }) =>
     skinWhitenStrength <= 0 && skinRosyStrength <= 0,
   notApplied: () => '美颜未生效：遮罩不可用',
-  run: async ({ rgb }) => ({ rgb }),
+  run: withoutModel,
 };

@@ -1,5 +1,7 @@
 import { AI_USER_COPY, type AiFailure, type AiFailureCode } from '#shared/ai-runtime';
 import type { AutoColorParams } from '#shared/auto-color-types';
+import { errorMessage } from '#shared/error-message';
+import { isRecord } from '#shared/is-record';
 
 /** A failed AI operation, with what the user is told about it. */
 export class AutoColorIpcError extends Error {
@@ -31,13 +33,10 @@ export function unwrapAutoColorIpc(answer: unknown): AutoColorParams {
   throw new AutoColorIpcError(ownFailure('AI_INIT_FAILED', false, 'AI-UNKNOWN'));
 }
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null;
-
 /** The user never reads a raw error text. */
 export function failureFromUnknown(error: unknown): AiFailure {
   if (error instanceof AutoColorIpcError) return error.failure;
-  const text = error instanceof Error ? error.message : String(error);
+  const text = errorMessage(error);
   return /error invoking remote method/i.test(text)
     ? ownFailure('AI_RUNTIME_MISSING', true, 'AI-IPC')
     : ownFailure('AI_INIT_FAILED', false, 'AI-UNKNOWN');

@@ -1,3 +1,4 @@
+import { isRecord } from '#shared/is-record';
 import { showToast } from '../ui/toast';
 
 type Form = () => unknown;
@@ -106,7 +107,6 @@ type Entries<Entry> = Record<string, Entry>;
 const changes = new Map<string, Entries<unknown>>();
 const MANY_CHANGES = 1000;
 const changesKey = (key: string) => `${key}.changes`;
-const isRecord = (value: unknown) => typeof value === 'object' && value !== null && !Array.isArray(value);
 
 export function loadStoredRecord<Entry>(key: string, what: string): Entries<Entry> {
   const record = (loadStored(key, what, isRecord) ?? {}) as Entries<Entry>;

@@ -1,4 +1,5 @@
 import type { AuthSession, AuthUser } from '#shared/auth-types';
+import { isRecord } from '#shared/is-record';
 
 /** The desktop shell keeps this key's value encrypted on the disk. */
 const STORAGE_KEY = 'orvane.auth.v1';
@@ -9,7 +10,7 @@ export function loadPersistedSession(): AuthSession | null {
     if (!stored || typeof stored.token !== 'string' || !stored.token) return null;
     return {
       token: stored.token,
-      user: isRecord(stored.user) ? stored.user : null,
+      user: isRecord(stored.user) ? (stored.user) : null,
       ...(typeof stored.expiresAt === 'number' && { expiresAt: stored.expiresAt }),
     };
   } catch (error) {
@@ -27,5 +28,3 @@ export function persistSession(token: string | null, user: AuthUser | null, expi
     console.error('[auth] failed to persist session:', error);
   }
 }
-
-const isRecord = (value: unknown): value is AuthUser => typeof value === 'object' && value !== null;

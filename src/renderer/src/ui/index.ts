@@ -3,7 +3,7 @@ import './tokens.css';
 import './base.css';
 import './popup.css';
 
-export { default as AppIcon } from '../components/AppIcon.vue';
+export { default as AppIcon } from './AppIcon.vue';
 export { default as UiButton } from './UiButton.vue';
 export { default as UiCheckbox } from './UiCheckbox.vue';
 export { default as UiChips } from './UiChips.vue';

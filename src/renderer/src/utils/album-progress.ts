@@ -1,6 +1,7 @@
 import { computed, type ComputedRef } from 'vue';
 import type { AlbumProgress, CloudPhotoState } from '#shared/cloud-link-types';
 import type { LibraryPhoto } from '#shared/library-types';
+import { fileNameOf } from '#shared/photo-files';
 import { useCloudLinkStore } from '../stores/cloud-link';
 import { useLibraryStore } from '../stores/library';
 import { useWorkspaceStore } from '../stores/workspace';
@@ -12,7 +13,7 @@ import {
 } from './cloud-photo-state';
 
 /** The name by which the album service knows a photo. */
-export const cloudFileName = ({ path, name }: LibraryPhoto) => path.split(/[\\/]/).at(-1) || name;
+export const cloudFileName = ({ path }: LibraryPhoto) => fileNameOf(path);
 
 /** By photo id, where each photo of the open project stands. */
 export function useCloudPhotoStates(): ComputedRef<ReadonlyMap<string, CloudPhotoState>> {

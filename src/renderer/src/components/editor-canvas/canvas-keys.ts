@@ -1,4 +1,5 @@
 import { useEventListener } from '@vueuse/core';
+import { clamp } from '#shared/clamp';
 import type { ManualMaskProviderId } from '#shared/local-adjustment';
 import { isEditableTarget } from '../../lib/editable-target';
 import { useEditorStore } from '../../stores/editor';
@@ -45,7 +46,7 @@ export function useCanvasKeys({ toggleCompare }: { toggleCompare: () => unknown 
   }
 
   function resizeBrush(by: number) {
-    const radius = Math.min(MAX_BRUSH, Math.max(MIN_BRUSH, editor.brushRadius + by));
+    const radius = clamp(editor.brushRadius + by, MIN_BRUSH, MAX_BRUSH);
     editor.brushRadius = Number(radius.toFixed(4));
   }
 }

@@ -2,8 +2,8 @@ import { computed, watch } from 'vue';
 import { clamp } from '#shared/clamp';
 import type { LibraryPhoto } from '#shared/library-types';
 import { useLibraryStore } from '../../stores/library';
-import { COLOR_LABELS } from '../photo-marks';
-import type { usePhotoChoice } from '../photo-choice';
+import { COLOR_LABELS } from '../photo-list/photo-marks';
+import type { usePhotoChoice } from '../photo-list/photo-choice';
 
 /** The arrows go from photo to photo; 0 to 5 rate, 6 to 9 and "-" label, P, X and U flag. */
 export function usePhotoKeys(

@@ -3,6 +3,7 @@ import {
   extractBodySlimParams,
   hasAnyFaceReshapeWork,
   isBodySlimIdentity,
+  SKIN_BEAUTY_KEYS,
   type ProcessParams,
 } from '#shared/process-params';
 
@@ -20,17 +21,10 @@ export function markPortraitMainStale() {
   portrait.mainEpoch++;
 }
 
-const SKIN_STRENGTHS = [
-  'skinWhitenStrength',
-  'skinRosyStrength',
-  'skinRetouchStrength',
-  'deoilStrength',
-  'darkCircleStrength',
-  'neckSmoothStrength',
-] as const satisfies readonly (keyof ProcessParams)[];
-
 export const slimsBody = (params: ProcessParams) => !isBodySlimIdentity(extractBodySlimParams(params));
 
 /** Whether a render needs the faces, the skin or the pose. */
 export const needsPortraitData = (params: ProcessParams) =>
-  hasAnyFaceReshapeWork(params) || slimsBody(params) || SKIN_STRENGTHS.some((key) => (params[key] ?? 0) > 0);
+  hasAnyFaceReshapeWork(params) ||
+  slimsBody(params) ||
+  SKIN_BEAUTY_KEYS.some((key) => (params[key] ?? 0) > 0);

@@ -1,3 +1,4 @@
+import { clamp } from '#shared/clamp';
 import type { InspectOverlayView } from '#shared/inspect-overlay';
 import { counters } from './counters';
 import { state, type AdjustTab } from './state';
@@ -12,11 +13,15 @@ export function setActiveAdjustTab(tab: AdjustTab) {
 
 export function setZoomPercent(percent: number) {
   state.zoomMode = 'custom';
-  state.zoomPercent = Math.min(MAX_ZOOM_PERCENT, Math.max(MIN_ZOOM_PERCENT, Math.round(percent)));
+  state.zoomPercent = clamp(Math.round(percent), MIN_ZOOM_PERCENT, MAX_ZOOM_PERCENT);
 }
 
-export const zoomIn = () => setZoomPercent(state.zoomPercent + ZOOM_STEP);
-export const zoomOut = () => setZoomPercent(state.zoomPercent - ZOOM_STEP);
+/** A fitted picture has any size: the first step out of "fit" must not turn it the other way. */
+const stepOnScreen = (round: (steps: number) => number) =>
+  state.zoomMode === 'fit' ? round(state.fitPercent / ZOOM_STEP) * ZOOM_STEP : state.zoomPercent;
+
+export const zoomIn = () => setZoomPercent(Math.max(state.zoomPercent, stepOnScreen(Math.floor)) + ZOOM_STEP);
+export const zoomOut = () => setZoomPercent(stepOnScreen(Math.ceil) - ZOOM_STEP);
 
 export function resetZoomToFit() {
   state.zoomMode = 'fit';

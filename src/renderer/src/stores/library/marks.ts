@@ -1,4 +1,5 @@
 import { triggerRef } from 'vue';
+import { clamp } from '#shared/clamp';
 import { planCullingMarks } from '#shared/culling-marks';
 import type { CullingDecision } from '#shared/culling-types';
 import {
@@ -30,7 +31,7 @@ export function markActions(state: LibraryState) {
   return {
     markFor,
     setRating(photoId: string, rating: number) {
-      setMarks([photoId], { rating: Math.min(5, Math.max(0, Math.round(rating))) });
+      setMarks([photoId], { rating: clamp(Math.round(rating), 0, 5) });
     },
     /** The flag that a photo already has is taken off. */
     setFlag(photoId: string, flag: PhotoFlag) {

@@ -1,3 +1,4 @@
+import { clamp } from '#shared/clamp';
 import { useWorkspaceStore } from '../workspace';
 import type { PhotoSortKey } from './sort';
 import type { LibraryState } from './state';
@@ -46,7 +47,7 @@ export function selectionActions(state: LibraryState) {
       const photos = [...state.sortedPhotos.value];
       const from = photos.findIndex(({ id }) => id === photoId);
       if (from < 0) return;
-      const to = Math.min(photos.length, Math.max(0, Math.floor(slot)));
+      const to = clamp(Math.floor(slot), 0, photos.length);
       const [photo] = photos.splice(from, 1);
       photos.splice(from < to ? to - 1 : to, 0, photo);
       state.photos.value = photos;

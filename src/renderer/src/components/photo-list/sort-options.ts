@@ -1,4 +1,4 @@
-import type { PhotoSortKey } from '../stores/library';
+import type { PhotoSortKey } from '../../stores/library';
 
 export const SORT_OPTIONS: readonly { value: PhotoSortKey; label: string }[] = [
   { value: 'manual', label: '手动排序' },

@@ -1,6 +1,6 @@
 import { modifiersFromPointer, planFilmstripBatchClick } from '#shared/filmstrip-batch-click';
 import type { LibraryPhoto } from '#shared/library-types';
-import { useLibraryStore } from '../stores/library';
+import { useLibraryStore } from '../../stores/library';
 
 type Source = 'cell' | 'check';
 

@@ -1,7 +1,7 @@
 import { clamp } from '#shared/clamp';
 import type { CropRect } from '#shared/editor-types';
 import type { Size } from '#shared/displayed-frame';
-import type { CropCorner } from './crop-drag';
+import type { CropCorner } from '../../lib/crop-drag';
 
 /** Of the logo, on each side. */
 const FIRST_INSET = 0.08;

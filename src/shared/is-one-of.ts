@@ -1,0 +1,2 @@
+export const isOneOf = <Value>(values: readonly Value[], value: unknown): value is Value =>
+  values.includes(value as Value);

@@ -1,0 +1,12 @@
+import { readFile } from 'node:fs/promises';
+
+/** Null when there is no such file. Any other failure means that it is there, and must not be written over. */
+export async function readIfThere(file: string): Promise<Buffer | null> {
+  try {
+    return await readFile(file);
+  } catch (error) {
+    // A name that is too long for the disk has never been written to it.
+    if (['ENOENT', 'ENAMETOOLONG'].includes((error as NodeJS.ErrnoException).code!)) return null;
+    throw error;
+  }
+}
