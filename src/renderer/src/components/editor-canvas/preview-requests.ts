@@ -1,6 +1,5 @@
 import { useDevicePixelRatio } from '@vueuse/core';
 import { onBeforeUnmount, onMounted, ref, watch, type Ref } from 'vue';
-import type { Size } from '#shared/displayed-frame';
 import { zoomDisplayFactor, type PreviewQualityMode } from '#shared/preview-quality';
 import {
   coalescePreviewUpgradeTarget,
@@ -8,6 +7,7 @@ import {
   PREVIEW_REFINE_IDLE_MS,
   type PreviewUpgradeTarget,
 } from '#shared/preview-refine-schedule';
+import type { Size } from '#shared/rect';
 import { useEditorStore } from '../../stores/editor';
 import { useLibraryStore } from '../../stores/library';
 import { usePreviewPreferencesStore } from '../../stores/preview-preferences';
