@@ -56,6 +56,11 @@ export function usePreviewRequests(view: RequestView) {
     if (photo) void editor.openPhoto(photo, openingLongEdge());
   }
   watch(() => library.selectedPhoto?.id, openSelected);
+  // A photo that was gone is back, such as with its drive.
+  watch(
+    () => library.selectedPhoto?.missing,
+    (missing) => !missing && editor.status === 'error' && openSelected(),
+  );
   // Not before: the stage's size says how large the preview must be.
   onMounted(openSelected);
 

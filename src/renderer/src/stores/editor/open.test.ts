@@ -170,6 +170,19 @@ test('what a quick hand does to a photo that is still being opened follows, but 
   expect(files.has('c')).toBe(false);
 });
 
+test('nothing of a project shows after it was left, however quick the hand', async () => {
+  const { editor, main, files, pass, open } = await startEditor();
+  await open(a);
+  main.fileMs = 300;
+  editor.setParam('exposure', 0.4);
+  void editor.prepareLeaveProject();
+  editor.setParam('exposure', 0.5);
+  void editor.openPhoto(b);
+  await pass(3000);
+  expect(editor).toMatchObject({ photo: null, previewImageData: null, status: 'idle' });
+  expect(files.get('a')!.params.exposure).toBe(0.5);
+});
+
 test('a slider that is still held when the next photo opens does not go on there', async () => {
   const { editor, pass, open } = await startEditor();
   await open(a);
