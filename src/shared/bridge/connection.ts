@@ -4,6 +4,7 @@ import { joinBytes } from '../join-bytes';
 import type { Api } from './channels';
 import { decodeMessage, encodeMessage } from './codec';
 import type { BridgeRegistry } from './registry';
+import { remoteFailureText } from './remote-failure';
 
 /** One end of a road for whole binary messages. */
 export interface BridgeConnection {
@@ -62,8 +63,7 @@ export function connectTransport(connection: BridgeConnection, page: PageEnd): B
       const call = waiting.get(message.id);
       waiting.delete(message.id);
       if (message.kind === 'answer') call?.resolve(message.value);
-      else
-        call?.reject(new Error(`Error invoking remote method '${call.channel}': Error: ${message.message}`));
+      else call?.reject(new Error(remoteFailureText(call.channel, message.message)));
     }
   });
 

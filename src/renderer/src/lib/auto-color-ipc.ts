@@ -1,5 +1,6 @@
 import { AI_USER_COPY, type AiFailure, type AiFailureCode } from '#shared/ai-runtime';
 import type { AutoColorParams } from '#shared/auto-color-types';
+import { isRemoteFailureText } from '#shared/bridge/remote-failure';
 import { errorMessage } from '#shared/error-message';
 import { isRecord } from '#shared/is-record';
 
@@ -37,7 +38,7 @@ export function unwrapAutoColorIpc(answer: unknown): AutoColorParams {
 export function failureFromUnknown(error: unknown): AiFailure {
   if (error instanceof AutoColorIpcError) return error.failure;
   const text = errorMessage(error);
-  return /error invoking remote method/i.test(text)
+  return isRemoteFailureText(text)
     ? ownFailure('AI_RUNTIME_MISSING', true, 'AI-IPC')
     : ownFailure('AI_INIT_FAILED', false, 'AI-UNKNOWN');
 }
