@@ -269,7 +269,11 @@ test('an import and an export that were cut short leave nothing half done, and c
   await restart();
 
   await app.dropFiles([folder], { x: 640, y: 600 });
-  await app.page.getByRole('dialog', { name: '导入图片' }).waitFor();
+  // Before, the import would tell that it could not read the folder.
+  await app.page
+    .getByText('正在预加载缩略图')
+    .or(app.page.getByRole('tab', { name: '图库' }))
+    .waitFor();
   killChild(app, 'library-worker');
   await app.page.getByRole('tab', { name: '图库' }).click();
   await expect.poll(() => thumbnails(app)).toBe(NAMES.length);
