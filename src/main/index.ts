@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { totalmem } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { AUTH_STORAGE_KEY } from '#shared/auth-types';
 import { serveConnection } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
 import { hasPackagedUpdateFeed, resolveUpdateDownloadChannel } from '#shared/update-feed';
@@ -94,7 +95,7 @@ const window = await shell.openWindow({
   storage: {
     file: join(shell.folders.data, 'page-storage.journal'),
     formerFile: join(shell.folders.data, 'page-storage.json'),
-    secretKeys: ['orvane.auth.v1'],
+    secretKeys: [AUTH_STORAGE_KEY],
     ...secretText(await shell.secretKey()),
   },
   settings: { served: bridge.served() },
