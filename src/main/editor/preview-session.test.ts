@@ -224,7 +224,7 @@ describe('rendering', () => {
   });
 
   test('frames under way together never write into each other', async () => {
-    const opened = await session.openPreview(photos[0]!);
+    const opened = await session.openPreview(photos[0]);
     const edits = [0.1, 0.3, 0.5].flatMap((exposure) =>
       [0, 0.3].map((lensDistortion) => edit({ exposure, lensDistortion })),
     );
@@ -233,9 +233,9 @@ describe('rendering', () => {
     for (const params of edits) alone.push(bytesOf(await session.renderPreview(params)));
     let compared = 0;
     const compare = async (index: number, asked?: RenderRequest) => {
-      const frame = await session.renderPreview(edits[index]!, asked).catch(() => null);
+      const frame = await session.renderPreview(edits[index], asked).catch(() => null);
       if (!frame) return;
-      expect(bytesOf(frame).equals(alone[index]!)).toBe(true);
+      expect(bytesOf(frame).equals(alone[index])).toBe(true);
       compared++;
     };
     for (let round = 0; round < 12; round++) {
