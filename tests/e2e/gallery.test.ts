@@ -81,6 +81,10 @@ test('ranges count what is shown; the check box ticks alone', async () => {
   const rated = await shown();
   expect(rated).toHaveLength(3);
   await cell(rated[0]).click();
+  await press('Control+a');
+  await page.getByText('已选 3 张').waitFor();
+  await page.getByRole('button', { name: '取消选择' }).click();
+  await cell(rated[0]).click();
   await cell(rated[2]).click({ modifiers: ['Shift'] });
   await page.getByRole('button', { name: '已筛选' }).click();
   expect(await ticked(), 'not the hidden photos between them').toBe(3);
