@@ -97,7 +97,7 @@ function chart(): Picture {
         });
       } else {
         const patch = Math.floor((x / width) * 6) + (y < 260 ? 0 : 6);
-        colour = patches[patch]!.map((value) => value / 255);
+        colour = patches[patch].map((value) => value / 255);
       }
       rgb.set(colour, (y * width + x) * 3);
     }
@@ -144,7 +144,7 @@ async function draw(sheet: Sheet, pictures: Picture[], folder: string) {
   for (const picture of pictures) {
     const cells = await Promise.all(sheet.columns.map(({ params }) => cell(picture, params)));
     cells.forEach(({ data }, column) => layers.push({ input: data, left: column * CELL, top }));
-    top += cells[0]!.info.height;
+    top += cells[0].info.height;
   }
   const file = join(folder, `${sheet.name}.jpg`);
   await sharp({

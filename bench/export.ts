@@ -57,7 +57,7 @@ export const exportBatch: Benchmark = {
         const { times, failed } = result.value;
         if (failed > 0) throw new Error(`${failed} photos failed`);
         await Promise.all(sourcePaths.map((path) => rm(path)));
-        const values = times.slice(1).map((time, i) => time - times[i]!);
+        const values = times.slice(1).map((time, i) => time - times[i]);
         return { what, unit: 'ms', values, goal: { at: 'median', value: goal } };
       };
       const rows = [

@@ -28,7 +28,7 @@ export function everyToolMoved(): Partial<ProcessParams> {
       g: [0, 0.24, 0.5, 0.75, 1],
       b: [0.01, 0.25, 0.5, 0.75, 0.98],
     },
-    styleLutPath: listBundledStyleLutPresets()[0]!.path,
+    styleLutPath: listBundledStyleLutPresets()[0].path,
   };
 }
 

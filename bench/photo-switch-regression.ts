@@ -20,7 +20,7 @@ export async function run() {
     const photos: string[] = [];
     for (let index = 0; index < PHOTOS; index++) {
       photos.push(join(folder, `${index}.jpg`));
-      await picture(10 * index).toFile(photos[index]!);
+      await picture(10 * index).toFile(photos[index]);
     }
     const raw = join(folder, 'camera.dng');
     const preview = { jpeg: await picture(90).jpeg().toBuffer(), width, height };
@@ -31,10 +31,10 @@ export async function run() {
     for (const photo of photos.slice(0, 2)) await openPreview(photo, EDGE);
     for (let turn = 0; turn < PHOTOS; turn++) {
       const start = performance.now();
-      await openPreview(photos[turn % 2]!, EDGE);
+      await openPreview(photos[turn % 2], EDGE);
       times.push(performance.now() - start);
     }
-    const mixed = await openAtOnce([photos[0]!, raw, photos[1]!]);
+    const mixed = await openAtOnce([photos[0], raw, photos[1]]);
 
     const { cachedFrameP95Ms } = PHOTO_SWITCH_PERF_GATES;
     const inTurn = { ...summarizeDurations(times), ok: p95WithinBudget(times, cachedFrameP95Ms) };

@@ -30,7 +30,7 @@ export async function run() {
       for (let round = 0; round < rounds; round++) {
         beforeEach();
         const start = performance.now();
-        await openPreview(photos[round % 2]!, edge);
+        await openPreview(photos[round % 2], edge);
         durations.push(performance.now() - start);
       }
       return summarizeDurations(durations);

@@ -32,7 +32,7 @@ export async function run() {
     const photo = env.PREVIEW_BENCH_IMAGE || (await plainPhoto(join(folder, 'photo.jpg')));
     const { width, height } = await openPreview(photo, edge);
     const render = (round: number | null) =>
-      renderPreview({ ...getDefaultParams(), ...SCENARIOS[scenario]!(round) });
+      renderPreview({ ...getDefaultParams(), ...SCENARIOS[scenario](round) });
     for (let i = 0; i < warmup; i++) await render(null);
     const durations: number[] = [];
     for (let i = 0; i < rounds; i++) {

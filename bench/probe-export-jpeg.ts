@@ -51,7 +51,7 @@ export async function run() {
       defaultQuality: DEFAULT_EXPORT_JPEG_QUALITY,
       note: 'G6 freeze: do not change shipping JPEG defaults from this probe.',
       conclusion:
-        gradient1920[0]!.chromaSubsampling === '4:4:4'
+        gradient1920[0].chromaSubsampling === '4:4:4'
           ? 'Product JPEG is already 4:4:4 baseline, not progressive. Remaining size/SSIM gap vs q100 is quantization, not chroma decimation.'
           : 'Unexpected chroma subsampling — re-check encodeFrameToFile.',
       scenes: { gradient1920, chromaStripes },

@@ -32,7 +32,7 @@ async function withPhotos(count: number, measure: (window: Window) => Promise<Ro
     const picture = await photograph(6000, 4000).png({ compressionLevel: 0 }).toBuffer();
     for (const [index, path] of paths.entries()) {
       if (index < PICTURES) await takePicture(picture, greyOf(index), path);
-      else await link(paths[index % PICTURES]!, path);
+      else await link(paths[index % PICTURES], path);
     }
     return paths;
   });

@@ -6,14 +6,14 @@ import type { ProcessParams } from '#shared/process-params';
 
 type Params = Partial<ProcessParams>;
 
-const luma = ([r, g, b]: number[]) => 0.2126 * r! + 0.7152 * g! + 0.0722 * b!;
+const luma = ([r, g, b]: number[]) => 0.2126 * r + 0.7152 * g + 0.0722 * b;
 const saturation = (colour: number[]) => (Math.max(...colour) - Math.min(...colour)) / Math.max(...colour);
-const warmth = ([r, , b]: number[]) => r! - b!;
-const greenness = ([r, g, b]: number[]) => g! - (r! + b!) / 2;
+const warmth = ([r, , b]: number[]) => r - b;
+const greenness = ([r, g, b]: number[]) => g - (r + b) / 2;
 
 /** One colour's way through the grade, as a flat patch. */
 async function grade(colour: number[], params: Params) {
-  const rgb = Float32Array.from({ length: 16 * 16 * 3 }, (_, i) => colour[i % 3]!);
+  const rgb = Float32Array.from({ length: 16 * 16 * 3 }, (_, i) => colour[i % 3]);
   return [...(await processColorGradeBundle(rgb, 16, 16, params)).slice(0, 3)];
 }
 
@@ -46,7 +46,7 @@ function cut(rgb: Float32Array, width: number, x: number, y: number, across: num
 }
 
 const largestDifference = (a: Float32Array, b: Float32Array) =>
-  a.reduce((most, value, i) => Math.max(most, Math.abs(value - b[i]!)), 0);
+  a.reduce((most, value, i) => Math.max(most, Math.abs(value - b[i])), 0);
 
 const everything: Params = {
   ...Object.fromEntries(
@@ -71,11 +71,11 @@ describe('sliders', () => {
           [...ramp.filter((_, i) => i % 3 === 0)].map((tone) => grade([tone, tone, tone], { [name]: value })),
         );
         graded.forEach(([r, g, b], i) => {
-          expect(Math.abs(r! - g!) + Math.abs(b! - g!)).toBeLessThan(1e-5);
-          if (i > 0) expect(g).toBeGreaterThan(graded[i - 1]![1]! - 1e-6);
+          expect(Math.abs(r - g) + Math.abs(b - g)).toBeLessThan(1e-5);
+          if (i > 0) expect(g).toBeGreaterThan(graded[i - 1][1] - 1e-6);
         });
-        expect(graded[0]![0]).toBeLessThan(1e-4);
-        if (name !== 'exposure') expect(graded[255]![0]).toBeCloseTo(1, 4);
+        expect(graded[0][0]).toBeLessThan(1e-4);
+        if (name !== 'exposure') expect(graded[255][0]).toBeCloseTo(1, 4);
       }
     },
   );
@@ -92,7 +92,7 @@ describe('sliders', () => {
   ])('%s rises in even steps', async (_, colour, params, measure) => {
     const steps = [-1, -0.75, -0.5, -0.25, 0, 0.25, 0.5, 0.75, 1];
     const values = await Promise.all(steps.map(async (step) => measure(await grade(colour, params(step)))));
-    const rises = values.slice(1).map((value, i) => value - values[i]!);
+    const rises = values.slice(1).map((value, i) => value - values[i]);
     expect(Math.min(...rises)).toBeGreaterThan(0);
     expect(Math.max(...rises) / Math.min(...rises)).toBeLessThan(5);
   });
@@ -110,9 +110,9 @@ describe('sliders', () => {
   test('a curve on one channel leaves the others alone', async () => {
     const graded = await processColorGradeBundle(ramp, 256, 1, curves({ r: [0, 0.25, 0.9, 0.95, 1] }));
     const byte = (value: number) => Math.round(value * 255);
-    expect(byte(graded[188 * 3]!)).toBeGreaterThan(230);
+    expect(byte(graded[188 * 3])).toBeGreaterThan(230);
     graded.forEach((value, i) => {
-      if (i % 3 > 0) expect(byte(value)).toBe(byte(ramp[i]!));
+      if (i % 3 > 0) expect(byte(value)).toBe(byte(ramp[i]));
     });
   });
 
@@ -140,9 +140,9 @@ describe('colour', () => {
     expect(warmer).toBeGreaterThan(0.4 * (await move(brown, warmth, { temperature: 0.5 })));
     const tints = await Promise.all([0.2, 0.4, 1].map((tint) => move(pale, greenness, { tint })));
     expect(tints[0]).toBeLessThan(0);
-    expect(tints[1]).toBeLessThan(tints[0]!);
-    expect(tints[2]).toBeLessThan(tints[1]!);
-    expect(tints[1]! / tints[2]!).toBeGreaterThan(0.25);
+    expect(tints[1]).toBeLessThan(tints[0]);
+    expect(tints[2]).toBeLessThan(tints[1]);
+    expect(tints[1] / tints[2]).toBeGreaterThan(0.25);
     expect(tints[1]).toBeLessThan(0.4 * (await move(brown, greenness, { tint: 0.4 })));
     expect(await move([0.5, 0.5, 0.5], greenness, { tint: 0.4 })).toBeLessThan(-0.01);
     for (const tint of [-0.4, 0.4]) {
@@ -225,11 +225,11 @@ describe('places', () => {
       Float32Array.from({ length: rgb.length / 4 }, (_, i) => {
         const x = Math.floor(i / 3) % (width / 2);
         const at = (Math.floor(i / 3 / (width / 2)) * 2 * width + 2 * x) * 3 + (i % 3);
-        return (rgb[at]! + rgb[at + 3]! + rgb[at + width * 3]! + rgb[at + width * 3 + 3]!) / 4;
+        return (rgb[at] + rgb[at + 3] + rgb[at + width * 3] + rgb[at + width * 3 + 3]) / 4;
       });
     const small = halve(frame);
     const mean = (a: Float32Array, b: Float32Array) =>
-      a.reduce((sum, value, i) => sum + Math.abs(value - b[i]!), 0) / a.length;
+      a.reduce((sum, value, i) => sum + Math.abs(value - b[i]), 0) / a.length;
     const cases = [{ clarity: 1 }, { highlights: -1, shadows: 1 }, { dehaze: 1 }].flatMap((params) =>
       [3000, 12000].map((longEdge) => ({ params, longEdge })),
     );
@@ -276,7 +276,7 @@ describe('places', () => {
     lined.fill(1, 20 * 101 * 3, 21 * 101 * 3);
     lined.fill(1, (50 * 101 + 50) * 3, (50 * 101 + 51) * 3);
     const heightOf = (rgb: Float32Array, x: number) => {
-      const column = Array.from({ length: 50 }, (_, y) => rgb[(y * 101 + x) * 3]!);
+      const column = Array.from({ length: 50 }, (_, y) => rgb[(y * 101 + x) * 3]);
       return column.indexOf(Math.max(...column));
     };
     for (const strength of [-1, 1]) {
@@ -311,7 +311,7 @@ test('sharpening and denoising change detail and noise, not the picture', async 
   );
   const noisy = clean.map((value) => value + 0.06 * random());
   const error = (rgb: Float32Array) =>
-    Math.sqrt(rgb.reduce((sum, value, i) => sum + (value - clean[i]!) ** 2, 0) / rgb.length);
+    Math.sqrt(rgb.reduce((sum, value, i) => sum + (value - clean[i]) ** 2, 0) / rgb.length);
   const run = (rgb: Float32Array, params: Params) =>
     processColorGradeBundle(rgb, width, height, params, { placement });
 
@@ -323,7 +323,7 @@ test('sharpening and denoising change detail and noise, not the picture', async 
     return 0.45 + 0.15 * Math.tanh(x / 2);
   });
   const sharp = await run(soft, { sharpen: 1 });
-  const slope = (rgb: Float32Array) => rgb[(60 * width + 101) * 3]! - rgb[(60 * width + 99) * 3]!;
+  const slope = (rgb: Float32Array) => rgb[(60 * width + 101) * 3] - rgb[(60 * width + 99) * 3];
   expect(slope(sharp)).toBeGreaterThan(1.2 * slope(soft));
   expect(Math.max(...sharp) - 0.6).toBeLessThan(0.05);
 });

@@ -24,7 +24,7 @@ test.each([
   ],
 ] as const)('sRGB %j is Lab %j', ([r, g, b], lab) => {
   const found = rgbToLab(r, g, b);
-  [found.L, found.a, found.b].forEach((value, i) => expect(Math.abs(value - lab[i]!)).toBeLessThan(0.01));
+  [found.L, found.a, found.b].forEach((value, i) => expect(Math.abs(value - lab[i])).toBeLessThan(0.01));
 });
 
 // Published pairs: hues that wrap, greys, near-blacks.
@@ -45,7 +45,7 @@ test.each([
 
 test('two buffers compare by every byte, and by eye when they differ', () => {
   const picture = Uint8Array.from({ length: 24 }, (_, i) => i * 10);
-  const changed = picture.with(16, picture[16]! + 1);
+  const changed = picture.with(16, picture[16] + 1);
   expect(compareRgbBuffers(picture, picture.slice())).toMatchObject({
     identical: true,
     deltaE: { mean: 0, p99: 0, max: 0, sampled: 0 },

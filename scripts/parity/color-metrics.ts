@@ -100,7 +100,7 @@ export function compareRgbBuffers(
   for (let pixel = 0; pixel < pixelCount; pixel++) {
     let most = 0;
     for (let i = pixel * 3; i < pixel * 3 + 3; i++) {
-      const difference = Math.abs(a[i]! - b[i]!);
+      const difference = Math.abs(a[i] - b[i]);
       sum += difference;
       most = Math.max(most, difference);
     }
@@ -122,10 +122,7 @@ export function compareRgbBuffers(
   const differences = new Float64Array(Math.ceil(pixelCount / stride));
   for (let sample = 0; sample < differences.length; sample++) {
     const i = sample * stride * 3;
-    differences[sample] = deltaE00(
-      rgbToLab(a[i]!, a[i + 1]!, a[i + 2]!),
-      rgbToLab(b[i]!, b[i + 1]!, b[i + 2]!),
-    );
+    differences[sample] = deltaE00(rgbToLab(a[i], a[i + 1], a[i + 2]), rgbToLab(b[i], b[i + 1], b[i + 2]));
   }
   return {
     ...bytes,

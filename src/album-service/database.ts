@@ -33,18 +33,30 @@ export function openDatabase(folder: string): ServiceDatabase {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const file = join(folder, 'service.sqlite');
   try {
-    return migrated(new Database(file));
+    return openMigrated(file);
   } catch (error) {
     const { code } = error as { code?: string };
     if (code !== 'SQLITE_CORRUPT' && code !== 'SQLITE_NOTADB') throw error;
     const aside = `${file}.unreadable-${Date.now()}`;
     renameSync(file, aside);
     console.error('[album-service] the database is unreadable and was set aside');
-    return migrated(new Database(file));
+    return openMigrated(file);
   }
 }
 
-function migrated(database: ServiceDatabase): ServiceDatabase {
+function openMigrated(file: string): ServiceDatabase {
+  const database = new Database(file);
+  try {
+    migrate(database);
+    return database;
+  } catch (error) {
+    // An open file can't be renamed on Windows.
+    database.close();
+    throw error;
+  }
+}
+
+function migrate(database: ServiceDatabase) {
   database.pragma('journal_mode = WAL');
   database.pragma('foreign_keys = ON');
   const done = database.pragma('user_version', { simple: true }) as number;
@@ -52,7 +64,6 @@ function migrated(database: ServiceDatabase): ServiceDatabase {
     for (const step of migrations.slice(done)) database.exec(step);
     database.pragma(`user_version = ${Math.max(done, migrations.length)}`);
   })();
-  return database;
 }
 
 export function readSetting(database: ServiceDatabase, name: string): string | null {

@@ -14,7 +14,14 @@ import {
   type Rect,
   type Size,
 } from './displayed-frame';
-import { defaultGeometry, type EditGeometry, type Rotation } from './editor-types';
+import {
+  ASPECT_PRESETS,
+  centeredCropForAspect,
+  defaultGeometry,
+  rotatedDimensions,
+  type EditGeometry,
+  type Rotation,
+} from './editor-types';
 
 const rotations: Rotation[] = [0, 90, 180, 270];
 
@@ -43,7 +50,7 @@ function render(pixels: Float64Array, picture: Size, output: Size, toPicture: Af
     pixels[
       Math.min(picture.height - 1, Math.max(0, y)) * picture.width +
         Math.min(picture.width - 1, Math.max(0, x))
-    ]!;
+    ];
   return Array.from({ length: output.width * output.height }, (_, i) => {
     const centre = { x: (i % output.width) + 0.5, y: Math.floor(i / output.width) + 0.5 };
     const { x, y } = mapPoint(toPicture, centre);
@@ -60,7 +67,7 @@ function render(pixels: Float64Array, picture: Size, output: Size, toPicture: Af
 function expectClose(actual: ArrayLike<number>, expected: ArrayLike<number>, tolerance: number) {
   expect(actual.length).toBe(expected.length);
   let worst = 0;
-  for (let i = 0; i < expected.length; i++) worst = Math.max(worst, Math.abs(actual[i]! - expected[i]!));
+  for (let i = 0; i < expected.length; i++) worst = Math.max(worst, Math.abs(actual[i] - expected[i]));
   expect(worst).toBeLessThanOrEqual(tolerance);
 }
 
@@ -75,7 +82,7 @@ describe('the displayed frame', () => {
     ['a crop past the edge', [4, 4], geometry(0, 0, [0.9, 0.9, 0.5, 0.5]), [1, 1]],
     ['a crop outside', [40, 30], geometry(0, 0, [1.5, -2, 0.5, 0.01]), [1, 1]],
   ])('%s', (_, [width, height], g, size) => {
-    const frame = displayedFrame({ width: width!, height: height! }, g);
+    const frame = displayedFrame({ width: width, height: height }, g);
     expect([frame.width, frame.height]).toEqual(size);
   });
 
@@ -109,6 +116,25 @@ describe('the displayed frame', () => {
     expect((Math.atan2(right.y - centre.y, right.x - centre.x) * 180) / Math.PI).toBeCloseTo(100);
   });
 
+  test('a ratio chosen on a small preview is true on the photo itself', () => {
+    const [preview, photo] = [
+      { width: 1024, height: 684 },
+      { width: 6016, height: 4016 },
+    ];
+    for (const straightenDeg of [0, 3.7, -20]) {
+      for (const { id, ratio } of ASPECT_PRESETS) {
+        if (!ratio) continue;
+        const { width, height } = rotatedDimensions(preview.width, preview.height, 0, straightenDeg);
+        const crop = centeredCropForAspect(width, height, ratio);
+        const frame = displayedFrame(photo, { rotation: 0, straightenDeg, crop, aspectPreset: id });
+        expect(Math.abs(frame.width - frame.height * ratio), `${id} at ${straightenDeg}°`).toBeLessThan(1);
+        if (ratio === 1) expect(frame.width).toBe(frame.height);
+      }
+    }
+    const fromUpright = { ...geometry(0, 0, [0, 0.2, 1, 0.6]), aspectPreset: '1:1' as const };
+    expect(displayedFrame(photo, fromUpright).height).toBe(Math.round(0.6 * 4016));
+  });
+
   test('the way back returns every point', () => {
     for (const { frame } of everyFrame) {
       const point = { x: 12.5, y: frame.picture.height - 3 };
@@ -138,7 +164,7 @@ describe('other sizes of the same picture', () => {
   test('a pointer on the canvas box finds its place in the picture', () => {
     const box = { width: 500, height: 750 };
     const toPicture = (g: EditGeometry, x: number, y: number) =>
-      mapPoint(invert(pictureToFrame(displayedFrame(sizes[0]!, g), UNIT, box)), { x, y });
+      mapPoint(invert(pictureToFrame(displayedFrame(sizes[0], g), UNIT, box)), { x, y });
     expect(toPicture(geometry(90), 0, 0)).toEqual({ x: 0, y: 1 });
     const cropped = toPicture(geometry(90, 0, [0.5, 0, 0.5, 0.5]), 250, 375);
     expect(cropped.x).toBeCloseTo(0.25);
@@ -158,7 +184,7 @@ describe('tiles', () => {
     ['a half turn', [80, 48], geometry(180), rect(0, 0, 80, 8), rect(0, 40, 80, 8)],
     ['an uncovered corner', [400, 10], geometry(0, 45), rect(280, 0, 8, 8), rect(192, 0, 13, 1)],
   ])('the pixels read under %s', (_, [width, height], g, tile, patch) => {
-    expect(patchFor(displayedFrame({ width: width!, height: height! }, g), tile)).toEqual(patch);
+    expect(patchFor(displayedFrame({ width: width, height: height }, g), tile)).toEqual(patch);
   });
 
   test('a tile rendered from its patch equals that part of the whole frame', () => {
@@ -172,7 +198,7 @@ describe('tiles', () => {
       const patchPixels = Float64Array.from(
         { length: patch.width * patch.height },
         (_, i) =>
-          pixels[(patch.y + Math.floor(i / patch.width)) * picture.width + patch.x + (i % patch.width)]!,
+          pixels[(patch.y + Math.floor(i / patch.width)) * picture.width + patch.x + (i % patch.width)],
       );
       const tileToPatch = compose(
         translation(tile.x, tile.y),
@@ -181,7 +207,7 @@ describe('tiles', () => {
       );
       const part = Array.from(
         { length: tile.width * tile.height },
-        (_, i) => whole[(tile.y + Math.floor(i / tile.width)) * frame.width + tile.x + (i % tile.width)]!,
+        (_, i) => whole[(tile.y + Math.floor(i / tile.width)) * frame.width + tile.x + (i % tile.width)],
       );
       expectClose(render(patchPixels, patch, tile, tileToPatch), part, 1e-6);
     }

@@ -1,5 +1,5 @@
 import { clamp } from './clamp';
-import { rotatedDimensions, type CropRect, type EditGeometry } from './editor-types';
+import { ASPECT_PRESETS, rotatedDimensions, type CropRect, type EditGeometry } from './editor-types';
 
 /**
  * How the decoded picture becomes the frame on show: quarter turn, straightening, crop, in that order.
@@ -46,11 +46,13 @@ export interface DisplayedFrame extends Size {
 /** The geometry's crop counts as it stands: pass null for one that is not committed. */
 export function displayedFrame(
   picture: Size,
-  { rotation, straightenDeg = 0, crop }: EditGeometry,
+  { rotation, straightenDeg = 0, crop, aspectPreset }: EditGeometry,
 ): DisplayedFrame {
   const { width, height } = picture;
   const box = rotatedDimensions(width, height, rotation, straightenDeg);
-  const cut = croppedPixelRect(box.width, box.height, crop);
+  const ratio = crop && ASPECT_PRESETS.find(({ id }) => id === aspectPreset)?.ratio;
+  const cropped = croppedPixelRect(box.width, box.height, crop);
+  const cut = ratio ? trueToRatio(cropped, ratio) : cropped;
 
   // A quarter turn's sine and cosine are whole numbers, so that it moves pixels exactly onto pixels.
   const turnCos = rotation === 0 ? 1 : rotation === 180 ? -1 : 0;
@@ -86,6 +88,21 @@ export function croppedPixelRect(frameWidth: number, frameHeight: number, crop: 
     width: clamp(Math.round(crop.width * frameWidth), 1, frameWidth - x),
     height: clamp(Math.round(crop.height * frameHeight), 1, frameHeight - y),
   };
+}
+
+/** More than the rounded sides of a small preview can put a crop out of its ratio. */
+const RATIO_SLIP = 0.01;
+
+/**
+ * The crop was drawn over a preview, whose sides are rounded: on the photo's own pixels a square would come out
+ * some pixels wider than high. A crop that is far from the ratio came from a photo of another shape and stays.
+ */
+function trueToRatio(cut: Rect, ratio: number): Rect {
+  const width = cut.height * ratio;
+  if (Math.abs(cut.width / width - 1) > RATIO_SLIP) return cut;
+  return cut.width > width
+    ? { ...cut, width: Math.round(width) }
+    : { ...cut, height: Math.round(cut.width / ratio) };
 }
 
 /**

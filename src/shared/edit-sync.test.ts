@@ -32,6 +32,6 @@ test('layered colour stays the target’s, and nothing copied is shared', () => 
   const target = record({ exposure: 0, hslBandSaturation: [0.1] });
   const synced = applyAbsoluteColorSyncParams(target, source);
   expect(synced).toEqual({ ...target, localAdjustments: [layer()] });
-  synced.localAdjustments![0]!.params.exposure = 1;
+  synced.localAdjustments![0].params.exposure = 1;
   expect(source.localAdjustments).toEqual([layer()]);
 });

@@ -1,13 +1,13 @@
 /** Of two rasters of the same size, three bytes a pixel; so too below. */
 export function meanAbsRgb(reference: Uint8Array, test: Uint8Array): number {
-  return reference.reduce((sum, value, i) => sum + Math.abs(value - test[i]!), 0) / reference.length;
+  return reference.reduce((sum, value, i) => sum + Math.abs(value - test[i]), 0) / reference.length;
 }
 
-const luma = (rgb: Uint8Array, at: number) => 0.299 * rgb[at]! + 0.587 * rgb[at + 1]! + 0.114 * rgb[at + 2]!;
+const luma = (rgb: Uint8Array, at: number) => 0.299 * rgb[at] + 0.587 * rgb[at + 1] + 0.114 * rgb[at + 2];
 const blueChroma = (rgb: Uint8Array, at: number) =>
-  -0.168736 * rgb[at]! - 0.331264 * rgb[at + 1]! + 0.5 * rgb[at + 2]!;
+  -0.168736 * rgb[at] - 0.331264 * rgb[at + 1] + 0.5 * rgb[at + 2];
 const redChroma = (rgb: Uint8Array, at: number) =>
-  0.5 * rgb[at]! - 0.418688 * rgb[at + 1]! - 0.081312 * rgb[at + 2]!;
+  0.5 * rgb[at] - 0.418688 * rgb[at + 1] - 0.081312 * rgb[at + 2];
 
 export function chromaMeanAbs(
   reference: Uint8Array,

@@ -21,7 +21,7 @@ test.each([
   ['reaching over the edge', face([-0.25, 0.5, 0.5, 1.25]), [0, 0.5, 0.5, 1]],
 ])('the box of a face %s', (_name, given, box) => {
   const { x0, y0, x1, y1 } = faceLandmarkBounds(given);
-  [x0, y0, x1, y1].forEach((value, index) => expect(value).toBeCloseTo(box[index]!, 10));
+  [x0, y0, x1, y1].forEach((value, index) => expect(value).toBeCloseTo(box[index], 10));
 });
 
 test('a click takes the smallest face around it, else the nearest', () => {

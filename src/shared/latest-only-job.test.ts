@@ -29,9 +29,9 @@ test('of a burst, the first and the last run and only the last counts', async ()
   expect(cancel).toHaveBeenCalled();
   expect(queue.pendingCount).toBe(1);
   expect(await Promise.all(others)).toEqual(others.map(() => 'stale'));
-  finish['1']!();
+  finish['1']();
   expect(await first).toBe('stale');
-  await vi.waitFor(() => finish['20']!());
+  await vi.waitFor(() => finish['20']());
   expect(await last).toBe('20');
   expect(started).toEqual(['1', '20']);
   expect([queue.inFlight, queue.pendingCount]).toEqual([false, 0]);
@@ -47,9 +47,9 @@ test('after a reset the next job still waits for the running one', async () => {
   expect(await waiting).toBe('stale');
   const next = enqueue('c');
   expect([started, queue.pendingCount]).toEqual([['a'], 1]);
-  finish.a!();
+  finish.a();
   expect(await running).toBe('stale');
-  await vi.waitFor(() => finish.c!());
+  await vi.waitFor(() => finish.c());
   expect(await next).toBe('c');
 });
 

@@ -143,7 +143,7 @@ export function clampCombined(value: number, key: LayeredColorKey): number {
 
 export function combineBands(ai: unknown, manual: unknown, key: HslBandKey): number[] {
   const manualValues = bandValues(manual);
-  return bandValues(ai).map((value, band) => clampCombined(value + manualValues[band]!, key));
+  return bandValues(ai).map((value, band) => clampCombined(value + manualValues[band], key));
 }
 
 const aiScalar = (ai: AiAesthetic | null, key: AdditiveScalarKey) => (ai && key === 'blacks' ? ai.blacks : 0);
@@ -211,7 +211,7 @@ export function removeEffectiveAiPop(params: ProcessParams, ai: AiAesthetic): Pr
   const removed = { ...params, blacks: finite(params.blacks) - ai.blacks };
   for (const key of HSL_BAND_KEYS) {
     const aiValues = bandValues(ai[key]);
-    removed[key] = bandValues(params[key]).map((value, band) => value - aiValues[band]!);
+    removed[key] = bandValues(params[key]).map((value, band) => value - aiValues[band]);
   }
   return removed;
 }

@@ -18,8 +18,8 @@ test('a packed frame comes back with its greys exact, its colours to three steps
 
   const steps = [0, 64, 128, 192, 255];
   for (const color of steps.flatMap((r) => steps.flatMap((g) => steps.map((b) => [r, g, b, 255])))) {
-    const flat = Uint8ClampedArray.from({ length: 3 * 3 * 4 }, (_, index) => color[index % 4]!);
-    const off = through(flat, 3, 3).map((value, index) => Math.abs(value - flat[index]!));
+    const flat = Uint8ClampedArray.from({ length: 3 * 3 * 4 }, (_, index) => color[index % 4]);
+    const off = through(flat, 3, 3).map((value, index) => Math.abs(value - flat[index]));
     expect(Math.max(...off), `${color}`).toBeLessThanOrEqual(3);
   }
 });

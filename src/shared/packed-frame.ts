@@ -25,9 +25,9 @@ export function packFrame(
   let red = 0;
   let blue = 0;
   const add = (pixel: number) => {
-    const r = rgba[4 * pixel]!;
-    const b = rgba[4 * pixel + 2]!;
-    const light = (77 * r + 150 * rgba[4 * pixel + 1]! + 29 * b + 128) >> 8;
+    const r = rgba[4 * pixel];
+    const b = rgba[4 * pixel + 2];
+    const light = (77 * r + 150 * rgba[4 * pixel + 1] + 29 * b + 128) >> 8;
     into[pixel] = light;
     red += r - light;
     blue += b - light;
@@ -61,11 +61,11 @@ export function unpackFrame(packed: PackedFrame, width: number, height: number, 
   let moreGreen = 0;
   let moreBlue = 0;
   const put = (pixel: number) => {
-    const light = packed[pixel]!;
+    const light = packed[pixel];
     pixels[pixel] =
-      clamped[light + moreRed]! |
-      (clamped[light + moreGreen]! << 8) |
-      (clamped[light + moreBlue]! << 16) |
+      clamped[light + moreRed] |
+      (clamped[light + moreGreen] << 8) |
+      (clamped[light + moreBlue] << 16) |
       0xff000000;
   };
   for (let y = 0; y < height; y += 2) {
@@ -73,8 +73,8 @@ export function unpackFrame(packed: PackedFrame, width: number, height: number, 
     for (let x = 0; x < width; x += 2) {
       const beside = x + 1 < width ? 1 : 0;
       const pixel = y * width + x;
-      const red = packed[reds++]! - 128;
-      const blue = packed[blues++]! - 128;
+      const red = packed[reds++] - 128;
+      const blue = packed[blues++] - 128;
       moreRed = 256 + ((359 * red + 128) >> 8);
       moreGreen = 256 - ((183 * red + 88 * blue + 128) >> 8);
       moreBlue = 256 + ((454 * blue + 128) >> 8);

@@ -13,7 +13,7 @@ import { summarizeDurations } from './preview-perf-metrics';
 const trace = (...steps: string[]) =>
   steps.map((step) => {
     const [gen, event] = step.split(' ');
-    return parsePhotoSwitchTraceLine(formatPhotoSwitchTrace(event!, { photoId: 'a', gen }))!;
+    return parsePhotoSwitchTraceLine(formatPhotoSwitchTrace(event, { photoId: 'a', gen }))!;
   });
 
 test('a trace line is read back, blanks in names included', () => {
@@ -55,7 +55,7 @@ test('a burst may do heavy work for its last photo alone, and after its quick fr
 
 test('durations pair each start with its own end', () => {
   const steps = trace('1 select', '1 quick-paint', '2 select', '3 select', '3 quick-paint');
-  const timed = steps.map((step, n) => ({ ...step, atMs: [0, 120, 200, 300, 410][n]! }));
+  const timed = steps.map((step, n) => ({ ...step, atMs: [0, 120, 200, 300, 410][n] }));
   const durations = durationsBetween(timed, 'select', 'quick-paint');
   expect(durations).toEqual([120, 110]);
   expect([p95WithinBudget(durations, 120), p95WithinBudget(durations, 119)]).toEqual([true, false]);

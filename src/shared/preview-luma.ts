@@ -7,9 +7,9 @@ export function meanRec709Luma(pixels: Uint8Array | Uint8ClampedArray): number {
   if (end === 0) return 0;
   let [red, green, blue] = [0, 0, 0];
   for (let at = 0; at < end; at += 4) {
-    red += pixels[at]!;
-    green += pixels[at + 1]!;
-    blue += pixels[at + 2]!;
+    red += pixels[at];
+    green += pixels[at + 1];
+    blue += pixels[at + 2];
   }
   return (0.2126 * red + 0.7152 * green + 0.0722 * blue) / ((end / 4) * 255);
 }

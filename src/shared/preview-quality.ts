@@ -125,7 +125,7 @@ export function initialRecommendedCap(
 
 export const stepPreviewCapDown = (cap: number): number => {
   const rung = (PREVIEW_CAP_LADDER as readonly number[]).indexOf(cap);
-  return PREVIEW_CAP_LADDER[Math.max(0, rung - 1)]!;
+  return PREVIEW_CAP_LADDER[Math.max(0, rung - 1)];
 };
 
 export const stepPreviewCapUp = (cap: number, ceiling: number): number => {

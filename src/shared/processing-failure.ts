@@ -21,6 +21,6 @@ export const processingFailureMessage = (code: string): string =>
 
 /** Errors of single photos may begin with a code and a colon. */
 export function processingFailureReason(error: string): ProcessingFailureReason | null {
-  const code = error.split(':', 1)[0]!;
+  const code = error.split(':', 1)[0];
   return Object.hasOwn(PROCESSING_FAILURE_LABELS, code) ? (code as ProcessingFailureReason) : null;
 }

@@ -10,9 +10,9 @@ export function quantizeSrgbF32ToRgba8(
 ): Uint8ClampedArray<ArrayBuffer> {
   const pixels = width * height;
   for (let pixel = 0, from = 0, to = 0; pixel < pixels; pixel++, from += 3, to += 4) {
-    rgba[to] = rgb[from]! * 255;
-    rgba[to + 1] = rgb[from + 1]! * 255;
-    rgba[to + 2] = rgb[from + 2]! * 255;
+    rgba[to] = rgb[from] * 255;
+    rgba[to + 1] = rgb[from + 1] * 255;
+    rgba[to + 2] = rgb[from + 2] * 255;
     rgba[to + 3] = 255;
   }
   return rgba;

@@ -58,7 +58,7 @@ export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): Dev
     const send = <Result>(method: string, params: object = {}) =>
       new Promise<Result>((resolve, reject) => {
         if (gone) return reject(new Error(`The browser is gone: ${method}`));
-        waiting.set(++lastId, { resolve: resolve as Waiting['resolve'], reject });
+        waiting.set(++lastId, { resolve: resolve, reject });
         sendRaw({ id: lastId, sessionId, method, params: params as Record<string, unknown> });
       });
     return {

@@ -21,7 +21,7 @@ test('a new user signs in with the code, meets the user centre, and signs out ag
   await page.keyboard.press('Enter');
   await expect.poll(() => texts).toHaveLength(1);
   await page.getByRole('button', { name: /^\d+s$/ }).waitFor();
-  const code = texts[0]!.match(/\d{6}/)![0];
+  const code = texts[0].match(/\d{6}/)![0];
   await page.keyboard.type(code);
   await page.keyboard.press('Enter');
 

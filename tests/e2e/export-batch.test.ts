@@ -27,8 +27,8 @@ test('neither the end of a decoder nor that of the application leaves a broken f
   const noise = { type: 'gaussian', mean: 128, sigma: 30 } as const;
   await sharp({ create: { width: 2000, height: 1500, channels: 3, background: '#000', noise } })
     .jpeg()
-    .toFile(sourcePaths[0]!);
-  for (const path of sourcePaths.slice(1)) await copyFile(sourcePaths[0]!, path);
+    .toFile(sourcePaths[0]);
+  for (const path of sourcePaths.slice(1)) await copyFile(sourcePaths[0], path);
   const request: BatchExportRequest = {
     jobId: 'batch',
     sourcePaths,

@@ -83,7 +83,7 @@ test('a batch puts the logo where the preview shows it, and tells of the damaged
     .toBuffer({ resolveWithObject: true });
   const greyAt = (x: number, y: number) => {
     const [column, row] = [(x - photo.x) / photo.width, (y - photo.y) / photo.height];
-    return data[3 * (Math.round(row * info.height) * info.width + Math.round(column * info.width))]!;
+    return data[3 * (Math.round(row * info.height) * info.width + Math.round(column * info.width))];
   };
   const { x, y, width, height } = logo;
   const inside = [greyAt(x + 3, y + 3), greyAt(x + width - 3, y + height - 3)];
@@ -139,7 +139,7 @@ test('effects that would be missing are asked about before anything is written',
       const params = { ...(await api.editor.defaultParams()), exposure: 0.5, slimFace: 0.5 };
       await api.editor.writePhotoEdit(id, { ...edit, params });
     },
-    { id: id!, edit },
+    { id: id, edit },
   );
   await button('清除').click();
   await photo.click();

@@ -55,7 +55,7 @@ async function signIn(app: LaunchedApp) {
   await page.keyboard.press('Enter');
   await expect.poll(() => messages).toHaveLength(1);
   await page.getByRole('button', { name: /^\d+s$/ }).waitFor();
-  await page.keyboard.type(/\d{6}/.exec(messages[0]!)![0]);
+  await page.keyboard.type(/\d{6}/.exec(messages[0])![0]);
   await page.keyboard.press('Enter');
   await button(app, '我已添加客服，开始使用').click();
   await closed(app);
@@ -71,7 +71,7 @@ const patches = async (image: Buffer | string) => {
 async function offFromFile({ page }: LaunchedApp, file: string): Promise<number> {
   const clip = (await page.getByRole('img', { name: '效果图' }).boundingBox())!;
   const [seen, exported] = await Promise.all([patches(await page.screenshot({ clip })), patches(file)]);
-  return Math.max(...seen.map((value, index) => Math.abs(value - exported[index]!)));
+  return Math.max(...seen.map((value, index) => Math.abs(value - exported[index])));
 }
 
 test('a photographer goes from the first start to delivered files, and finds all of it again', async () => {

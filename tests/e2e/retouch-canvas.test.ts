@@ -40,7 +40,7 @@ const greyAt = (name: string, share: number) =>
     .locator('canvas')
     .evaluate((canvas: HTMLCanvasElement, x) => {
       const { width, height } = canvas;
-      return canvas.getContext('2d')!.getImageData(Math.floor(x * width), height / 2, 1, 1).data[0]!;
+      return canvas.getContext('2d')!.getImageData(Math.floor(x * width), height / 2, 1, 1).data[0];
     }, share);
 
 const shownRatio = async () => {
@@ -128,6 +128,17 @@ test('a photo is levelled with the hand, cropped to a ratio, turned, and the scr
   await page.getByRole('button', { name: '完成裁剪' }).click();
   await page.getByRole('button', { name: '完成裁剪' }).waitFor({ state: 'detached' });
   await expect.poll(shownRatio).toBeCloseTo(1000 / 1500, 2);
+});
+
+test('the first press of a zoom button goes the way it says from any fitted size', async () => {
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+  const fitted = (await boxOf('效果图')).height;
+  await press('缩小');
+  expect((await boxOf('效果图')).height).toBeLessThan(fitted);
+  await press('合适');
+  await press('放大');
+  expect((await boxOf('效果图')).height).toBeGreaterThan(fitted);
+  await press('合适');
 });
 
 test('the wheel holds the point under the pointer, and a held press moves the picture with the hand', async () => {

@@ -25,9 +25,9 @@ beforeAll(async () => {
   const folder = join(app.dataDir, 'photos');
   await mkdir(folder);
   const paths = ['a', 'b'].map((name) => join(folder, `${name}.jpg`));
-  await sharp(PICTURE).jpeg({ quality: 95 }).toFile(paths[0]!);
+  await sharp(PICTURE).jpeg({ quality: 95 }).toFile(paths[0]);
   // The camera was held upright: its file lies on its side and says so.
-  await sharp(PICTURE).withMetadata({ orientation: 6 }).jpeg({ quality: 95 }).toFile(paths[1]!);
+  await sharp(PICTURE).withMetadata({ orientation: 6 }).jpeg({ quality: 95 }).toFile(paths[1]);
   app.desktop.openFiles = () => paths;
   app.desktop.openFolder = () => target;
   await page.getByRole('button', { name: '打开照片' }).first().click();
@@ -51,7 +51,7 @@ async function difference(file: string) {
       sharp(picture).removeAlpha().resize(200, 200, { fit: 'fill' }).raw().toBuffer(),
     ),
   );
-  return a!.reduce((sum, value, index) => sum + Math.abs(value - b![index]!), 0) / a!.length;
+  return a.reduce((sum, value, index) => sum + Math.abs(value - b[index]), 0) / a.length;
 }
 
 test('the files hold what the screen shows of turned, levelled and cropped photos', async () => {

@@ -40,7 +40,7 @@ const shownGrey = () =>
     const canvas = document.querySelector<HTMLCanvasElement>('[aria-label="效果图"] canvas');
     if (!canvas) return null;
     const { width, height } = canvas;
-    return canvas.getContext('2d')!.getImageData(width / 2, height / 2, 1, 1).data[0]!;
+    return canvas.getContext('2d')!.getImageData(width / 2, height / 2, 1, 1).data[0];
   });
 
 const slider = (name: string) => page.getByRole('slider', { name, exact: false });

@@ -40,7 +40,7 @@ const shown = () =>
     if (!canvas) return { light: 0, warmth: 0 };
     const { width, height } = canvas;
     const [r, g, b] = canvas.getContext('2d')!.getImageData(width / 2, height / 2, 1, 1).data;
-    return { light: g!, warmth: r! - b! };
+    return { light: g, warmth: r - b };
   });
 const light = async () => (await shown()).light;
 const warmth = async () => (await shown()).warmth;

@@ -54,7 +54,7 @@ async function startBoth() {
     decode: vi.mocked(decodePreviewSourceIsolated),
     settled: () =>
       vi.waitFor(() => expect([editor.status, editor.photoSwitchPhase]).toEqual(['ready', null]), 20_000),
-    shownRed: () => editor.previewImageData!.data[0]!,
+    shownRed: () => editor.previewImageData!.data[0],
   };
 }
 
@@ -75,7 +75,7 @@ test(title('g5-1'), async () => {
 
 test(title('g5-2'), async () => {
   const { editor, trace, decode, settled, shownRed } = await startBoth();
-  for (const photo of [photos[0]!, photos[1]!]) {
+  for (const photo of [photos[0], photos[1]]) {
     await editor.openPhoto(photo);
     await settled();
   }
@@ -84,7 +84,7 @@ test(title('g5-2'), async () => {
   for (let turn = 0; turn < 20; turn++) {
     const index = turn % 2;
     const before = trace.length;
-    void editor.openPhoto(photos[index]!);
+    void editor.openPhoto(photos[index]);
     await vi.waitFor(() => expect(trace.slice(before).map(({ event }) => event)).toContain('stable-window'), {
       timeout: 5000,
       interval: 1,
@@ -99,7 +99,7 @@ test(title('g5-2'), async () => {
 test(title('g5-5'), async () => {
   const { editor, settled, shownRed } = await startBoth();
   for (const index of [0, 2, 3, 4, 0]) {
-    await editor.openPhoto(photos[index]!);
+    await editor.openPhoto(photos[index]);
     await settled();
     expect(shownRed()).toBeCloseTo(redOf(index), -1);
   }

@@ -52,7 +52,7 @@ export function encodeDng({ width, height, rgb }: DngPicture, options: DngOption
   const { make = 'Testcam', model = 'Testcam One', lens } = options;
   const cameraFromSrgb = multiply(COLOR_MATRIX, XYZ_FROM_SRGB);
   const neutral = [0, 3, 6].map(
-    (row) => cameraFromSrgb[row]! + cameraFromSrgb[row + 1]! + cameraFromSrgb[row + 2]!,
+    (row) => cameraFromSrgb[row] + cameraFromSrgb[row + 1] + cameraFromSrgb[row + 2],
   );
   const brightest = Math.max(...neutral);
 
@@ -67,9 +67,9 @@ export function encodeDng({ width, height, rgb }: DngPicture, options: DngOption
     for (let x = 0; x < width; x++, i++) {
       const row = 3 * ((y & 1) + (x & 1));
       const light =
-        cameraFromSrgb[row]! * linear[rgb[3 * i]!]! +
-        cameraFromSrgb[row + 1]! * linear[rgb[3 * i + 1]!]! +
-        cameraFromSrgb[row + 2]! * linear[rgb[3 * i + 2]!]!;
+        cameraFromSrgb[row] * linear[rgb[3 * i]] +
+        cameraFromSrgb[row + 1] * linear[rgb[3 * i + 1]] +
+        cameraFromSrgb[row + 2] * linear[rgb[3 * i + 2]];
       let value = BLACK + light * scale;
       if (noise) {
         let sum = -2;
@@ -136,7 +136,7 @@ export function encodeDng({ width, height, rgb }: DngPicture, options: DngOption
 function multiply(a: number[], b: number[]) {
   return Array.from({ length: 9 }, (_, i) => {
     const row = i - (i % 3);
-    return a[row]! * b[i % 3]! + a[row + 1]! * b[3 + (i % 3)]! + a[row + 2]! * b[6 + (i % 3)]!;
+    return a[row] * b[i % 3] + a[row + 1] * b[3 + (i % 3)] + a[row + 2] * b[6 + (i % 3)];
   });
 }
 
@@ -172,7 +172,7 @@ class TiffFile {
   }
 
   finish(entries: Entry[]): Buffer {
-    this.parts[0]!.writeUInt32LE(this.addIfd(entries), 4);
+    this.parts[0].writeUInt32LE(this.addIfd(entries), 4);
     return Buffer.concat(this.parts);
   }
 }

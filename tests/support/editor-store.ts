@@ -192,5 +192,5 @@ function pixelsOf(path: string, { exposure }: ProcessParams) {
 
 const readPixels = ({ data }: ImageData) => ({
   path: new TextDecoder().decode(data.subarray(1, data.indexOf(0, 1))),
-  exposure: (data[0]! - 100) / 100,
+  exposure: (data[0] - 100) / 100,
 });

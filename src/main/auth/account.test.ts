@@ -8,8 +8,8 @@ import { DEFAULT_CLIENT_CONFIG, type HomeRecommendItem } from '#shared/client-co
 import type { DesktopShell, PageVisit } from '#shell/port';
 import { grantOnPage, readPage, startTestService } from '../../../tests/support/album-service';
 import { cloudLinkHandlers } from '../cloud-link/handlers';
+import { isAllowedExternalUrl } from '../net/external-url';
 import { mapClientConfig, readClientConfigCache } from './client-config';
-import { isAllowedExternalUrl } from './external-url';
 import { authHandlers } from './handlers';
 import { createHeldSession } from './held-session';
 import { mapUser } from './user';

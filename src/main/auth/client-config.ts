@@ -9,7 +9,7 @@ import {
 import { isRecord } from '#shared/is-record';
 import { replaceFile } from '#shell/replace-file';
 import type { AlbumService } from '../net/album-service';
-import { isHttpsAddress } from './external-url';
+import { isHttpsAddress } from '../net/external-url';
 
 /** Others wait for it, and there is always one to go on with. */
 const CONFIG_TIMEOUT_MS = 4000;

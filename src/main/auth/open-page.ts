@@ -1,6 +1,6 @@
 import type { DesktopShell } from '#shell/port';
 import type { ServiceHost } from '../net/service-hosts';
-import { isHttpsAddress } from './external-url';
+import { isHttpsAddress } from '../net/external-url';
 
 interface PageOpenerOptions {
   hosts(): Promise<readonly ServiceHost[]>;

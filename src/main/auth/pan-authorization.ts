@@ -3,7 +3,7 @@ import type { AuthResult, PanBinding } from '#shared/auth-types';
 import type { DesktopShell } from '#shell/port';
 import type { AlbumService } from '../net/album-service';
 import type { ServiceHost } from '../net/service-hosts';
-import { isAllowedExternalUrl } from './external-url';
+import { isAllowedExternalUrl } from '../net/external-url';
 import type { HeldSession } from './held-session';
 
 interface PanAuthorizationOptions {

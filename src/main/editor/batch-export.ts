@@ -57,7 +57,7 @@ export async function runBatchExport(run: BatchExportRun): Promise<BatchExportSu
   }
 
   const prepare = (index: number) => {
-    const item = index < total ? prepareItem(sourcePaths[index]!) : undefined;
+    const item = index < total ? prepareItem(sourcePaths[index]) : undefined;
     // Looked at in its turn.
     item?.catch(() => {});
     return item;

@@ -5,7 +5,6 @@ import {
   DECODE_PREVIEW_CANCELLED,
   createDecodeHost,
   isDecodePreviewWorkerCrash,
-  type DecodeChildProcessLike,
   type DecodeRequest,
 } from './decode-preview-process-host';
 
@@ -43,9 +42,9 @@ const exit =
 function hostWith(answers: Answer[], decodeHere?: () => Promise<DecodedPreview>) {
   const children: FakeChild[] = [];
   const host = createDecodeHost(() => {
-    const child = new FakeChild(answers[children.length]!);
+    const child = new FakeChild(answers[children.length]);
     children.push(child);
-    return child as unknown as DecodeChildProcessLike;
+    return child;
   }, decodeHere);
   return { host, children };
 }
@@ -59,8 +58,8 @@ describe('the decode child', () => {
     host.cancel();
     await host.decode('/tmp/b.jpg', 1920, { rawSource: 'libraw' });
     expect(children).toHaveLength(1);
-    expect(children[0]!.killed).toBe(false);
-    expect(children[0]!.requests).toMatchObject([
+    expect(children[0].killed).toBe(false);
+    expect(children[0].requests).toMatchObject([
       { sourcePath: '/tmp/a.jpg', longEdge: 1024 },
       { sourcePath: '/tmp/b.jpg', longEdge: 1920, options: { rawSource: 'libraw' } },
     ]);
@@ -72,7 +71,7 @@ describe('the decode child', () => {
     const decode = host.decode('/tmp/a.jpg', 2048);
     host.cancel();
     await expect(decode).rejects.toThrow(DECODE_PREVIEW_CANCELLED);
-    expect(children[0]!.killed).toBe(true);
+    expect(children[0].killed).toBe(true);
     expect(await host.decode('/tmp/a.jpg', 2048)).toMatchObject({ width: 8 });
     expect(here).not.toHaveBeenCalled();
   });

@@ -1,11 +1,8 @@
-import { EventEmitter } from 'node:events';
 import type { DecodedPreview } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
 import { builtProgram } from '../built-program';
 import { decodePreviewSource } from './decode-preview';
-import { forkDecoder } from './decode/fork-decoder';
-import { createFrameExchange } from './decode/frame-exchange';
-import { floatsOf } from './decode/photo-codec';
+import { startPreviewDecoder } from './decode/preview-decoder';
 
 export interface DecodeRequest {
   id: number;
@@ -18,7 +15,7 @@ export type DecodeReply =
   | ({ id: number; ok: true; rgb: Uint8Array } & Omit<DecodedPreview, 'rgb'>)
   | { id: number; ok: false; error: string };
 
-interface DecodeChildEvents {
+export interface DecodeChildEvents {
   spawn: [];
   message: [reply: DecodeReply];
   exit: [code: number | null, signal?: string | null];
@@ -174,72 +171,8 @@ function viewOf(bytes: Uint8Array): Float32Array {
   return new Float32Array(aligned.buffer, aligned.byteOffset, aligned.byteLength / 4);
 }
 
-export interface WorkerRequest extends DecodeRequest {
-  /** Where in the shared frames the answer goes. */
-  slot: number;
-}
-type FrameReply = Extract<DecodeReply, { ok: true }>;
-export type WorkerReply =
-  (Omit<FrameReply, 'rgb'> & { sampleBytes: number }) | Exclude<DecodeReply, FrameReply>;
-
-function startWorker(program: string): DecodeChildProcessLike {
-  const frames = createFrameExchange();
-  const child = forkDecoder(program, frames.fd);
-
-  const slots = new Map<number, number>();
-  const events = new EventEmitter<DecodeChildEvents>();
-  child.on('spawn', () => events.emit('spawn'));
-  child.on('error', (error) => events.emit('error', error));
-  let reading = 0;
-  let ended = false;
-  const closeAtEnd = () => {
-    if (ended && reading === 0) frames.close();
-  };
-  child.on('exit', (code, signal) => {
-    events.emit('exit', code, signal);
-    ended = true;
-    closeAtEnd();
-  });
-  child.on('message', async (message) => {
-    const reply = message as WorkerReply;
-    const slot = slots.get(reply.id)!;
-    slots.delete(reply.id);
-    reading++;
-    try {
-      if (!reply.ok) return void events.emit('message', reply);
-      const { sampleBytes, ...decoded } = reply;
-      const { width, height } = decoded;
-      // As small as they come: in floats, the way here would take longer than the decode.
-      const samples = await frames.read(slot, 3 * width * height, sampleBytes);
-      const rgb = await floatsOf({ samples, width, height });
-      events.emit('message', { ...decoded, rgb: new Uint8Array(rgb.buffer, rgb.byteOffset, rgb.byteLength) });
-    } catch (error) {
-      events.emit('error', error as Error);
-    } finally {
-      reading--;
-      frames.release(slot);
-      closeAtEnd();
-    }
-  });
-  return {
-    get killed() {
-      return child.killed;
-    },
-    postMessage(request) {
-      const slot = frames.take();
-      slots.set(request.id, slot);
-      child.send(
-        { ...request, slot } satisfies WorkerRequest,
-        (error) => error && events.emit('error', error),
-      );
-    },
-    kill: () => child.kill('SIGKILL'),
-    on: (event, listener) => void (events as EventEmitter).on(event, listener),
-  };
-}
-
 const program = builtProgram('decode-preview-worker.js');
-const host = program ? createDecodeHost(() => startWorker(program), decodePreviewSource) : null;
+const host = program ? createDecodeHost(() => startPreviewDecoder(program), decodePreviewSource) : null;
 
 export const decodePreviewSourceIsolated = host?.decode ?? decodePreviewSource;
 export const cancelDecodeInFlight = () => host?.cancel();

@@ -1,7 +1,7 @@
-import type { WorkerReply, WorkerRequest } from './decode-preview-process-host';
 import { decodeSamples, previewCap } from './decode-preview';
 import { FRAMES_FD } from './decode/fork-decoder';
 import { writeSamples } from './decode/frame-exchange';
+import type { WorkerReply, WorkerRequest } from './decode/preview-decoder';
 
 /** Decodes for the main process, all requests side by side; it ends with the main process. */
 process.on('message', (message) => void answer(message as WorkerRequest));

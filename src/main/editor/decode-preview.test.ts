@@ -44,7 +44,7 @@ async function bytesOf(image: Sharp) {
 /** The mean difference to a picture, in 8-bit steps. */
 function distance({ rgb }: { rgb: Float32Array }, picture: Uint8Array) {
   expect(rgb.length).toBe(picture.length);
-  return rgb.reduce((sum, value, i) => sum + Math.abs(value * 255 - picture[i]!), 0) / rgb.length;
+  return rgb.reduce((sum, value, i) => sum + Math.abs(value * 255 - picture[i]), 0) / rgb.length;
 }
 
 describe('photos', () => {
@@ -64,8 +64,7 @@ describe('photos', () => {
     const decoded = await decodePreviewSource(at(name));
     expect(decoded).toMatchObject({ width: 8, height: 8, raw: null });
     expect(decoded.rgb).toHaveLength(8 * 8 * 3);
-    for (const [i, value] of colour.entries())
-      expect(Math.abs(decoded.rgb[i]! * 255 - value)).toBeLessThan(3);
+    for (const [i, value] of colour.entries()) expect(Math.abs(decoded.rgb[i] * 255 - value)).toBeLessThan(3);
   });
 
   test('keep what 16 bits tell', async () => {
@@ -89,7 +88,7 @@ describe('photos', () => {
       expect(
         distance(
           decoded,
-          Buffer.alloc(decoded.rgb.length).map((_, i) => [200, 100, 50][i % 3]!),
+          Buffer.alloc(decoded.rgb.length).map((_, i) => [200, 100, 50][i % 3]),
         ),
       ).toBeLessThan(0.5);
     }
@@ -99,8 +98,7 @@ describe('photos', () => {
     await flat(8, 8, 'rgb(220, 40, 30)').withIccProfile('p3').png().toFile(at('p3.png'));
     const { rgb } = await decodePreviewSource(at('p3.png'));
     const stored = await sharp(at('p3.png'), { ignoreIcc: true }).raw().toBuffer();
-    const error = (colour: ArrayLike<number>) =>
-      Math.hypot(colour[0]! - 220, colour[1]! - 40, colour[2]! - 30);
+    const error = (colour: ArrayLike<number>) => Math.hypot(colour[0] - 220, colour[1] - 40, colour[2] - 30);
     expect(error(rgb.map((value) => value * 255))).toBeLessThan(error(stored) / 3);
   });
 
@@ -109,10 +107,10 @@ describe('photos', () => {
     const path = join(import.meta.dirname, '../../../tests/fixtures/turned-p3.heic');
     const { width, height, rgb } = await decodePreviewSource(path);
     expect([width, height]).toEqual([48, 64]);
-    const pixel = (y: number) => [0, 1, 2].map((c) => Math.round(rgb[(y * 48 + 24) * 3 + c]! * 255));
+    const pixel = (y: number) => [0, 1, 2].map((c) => Math.round(rgb[(y * 48 + 24) * 3 + c] * 255));
     const [red, blue] = [pixel(10), pixel(54)];
     expect(red[0]).toBeGreaterThan(232);
-    expect(Math.max(red[1]!, red[2]!)).toBeLessThan(25);
+    expect(Math.max(red[1], red[2])).toBeLessThan(25);
     expect(blue[2]).toBeGreaterThan(200);
     expect(await sourceSizeOfFile(path, { width: 0, height: 0 })).toEqual({ width: 48, height: 64 });
   });

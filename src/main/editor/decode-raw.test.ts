@@ -26,7 +26,7 @@ function chart(brightness = 1) {
     [0.6, 1, 0.5],
   ];
   for (let y = 0, i = 0; y < HEIGHT; y++) {
-    const colour = colours[Math.floor((y * 4) / HEIGHT)]!;
+    const colour = colours[Math.floor((y * 4) / HEIGHT)];
     for (let x = 0; x < WIDTH; x++)
       for (const share of colour) rgb[i++] = (250 * brightness * share * x) / WIDTH;
   }
@@ -40,18 +40,25 @@ async function dng(options?: DngOptions, picture = chart()) {
   return path;
 }
 
+interface Development {
+  wb?: RawWbMode;
+  lens?: boolean;
+  temperature?: number;
+  tint?: number;
+}
+
 const develop = (
   path: string,
-  { wb = 'as_shot' as RawWbMode, lens = false, temperature = 0, tint = 0 } = {},
+  { wb = 'as_shot', lens = false, temperature = 0, tint = 0 }: Development = {},
 ) => decodeRawSource(path, 0, wb, lens, 'off', temperature, tint);
 
 function meanOf({ rgb }: { rgb: Float32Array }) {
   const sum = [0, 0, 0];
-  rgb.forEach((value, i) => (sum[i % 3]! += value));
+  rgb.forEach((value, i) => (sum[i % 3] += value));
   return sum.map((value) => (value * 3) / rgb.length) as [number, number, number];
 }
-const warmth = (mean: number[]) => mean[0]! - mean[2]!;
-const greenness = (mean: number[]) => mean[1]! - (mean[0]! + mean[2]!) / 2;
+const warmth = (mean: number[]) => mean[0] - mean[2];
+const greenness = (mean: number[]) => mean[1] - (mean[0] + mean[2]) / 2;
 
 describe('white balance', () => {
   test('sliders start at the photo and move it evenly, warmer and towards magenta', async () => {
@@ -65,9 +72,9 @@ describe('white balance', () => {
     );
     const warmths = byTemperature.map((developed) => warmth(meanOf(developed)));
     expect(warmths).toEqual([...warmths].sort((a, b) => a - b));
-    expect(warmths[4]! - warmths[0]!).toBeGreaterThan(0.1);
-    expect(Math.abs(warmths[2]! - warmth(meanOf(plain)))).toBeLessThan(0.002);
-    expect(byTemperature[0]!.raw).toMatchObject({ wbFromKelvin: true });
+    expect(warmths[4] - warmths[0]).toBeGreaterThan(0.1);
+    expect(Math.abs(warmths[2] - warmth(meanOf(plain)))).toBeLessThan(0.002);
+    expect(byTemperature[0].raw).toMatchObject({ wbFromKelvin: true });
 
     const greens = await Promise.all(
       [-1, -0.3, 0.3, 1].map(async (tint) => greenness(meanOf(await develop(path, { tint })))),
@@ -82,7 +89,7 @@ describe('white balance', () => {
       const developed = meanOf(await develop(path, edit));
       const { rgb } = await applyColorGrade(plain.rgb, WIDTH, HEIGHT, edit);
       const dragged = meanOf({ rgb });
-      developed.forEach((value, i) => expect(Math.abs(value - dragged[i]!)).toBeLessThan(0.02));
+      developed.forEach((value, i) => expect(Math.abs(value - dragged[i])).toBeLessThan(0.02));
     }
   });
 
@@ -91,7 +98,7 @@ describe('white balance', () => {
     const modes = ['tungsten', 'fluorescent', 'daylight', 'cloudy', 'shade'] as const;
     const developed = await Promise.all(modes.map((wb) => develop(path, { wb })));
     expect(developed.map(({ raw }) => raw!.wbMode)).toEqual(modes);
-    expect(developed[0]!.raw!.availableWbModes.toSorted()).toEqual([...RAW_WB_MODES].sort());
+    expect(developed[0].raw!.availableWbModes.toSorted()).toEqual([...RAW_WB_MODES].sort());
     const warmths = developed.map((result) => warmth(meanOf(result)));
     expect(warmths).toEqual([...warmths].sort((a, b) => a - b));
 
@@ -123,7 +130,7 @@ describe('brightness', () => {
     for (const edge of [WIDTH, 200]) {
       const developed = await decodeRawSource(path, edge, 'as_shot', false, 'off', 0, 0);
       const camera = await sharp(jpeg).resize(developed.width).raw().toBuffer();
-      const difference = developed.rgb.reduce((sum, value, i) => sum + Math.abs(value * 255 - camera[i]!), 0);
+      const difference = developed.rgb.reduce((sum, value, i) => sum + Math.abs(value * 255 - camera[i]), 0);
       expect(difference / camera.length).toBeLessThan(5);
     }
   });
@@ -181,11 +188,11 @@ describe('lens correction', () => {
       const marks: number[] = [];
       let inMark = false;
       for (let x = 0; x < WIDTH / 2; x++) {
-        const green = developed.rgb[(Math.round((x * HEIGHT) / WIDTH) * WIDTH + x) * 3 + 1]!;
+        const green = developed.rgb[(Math.round((x * HEIGHT) / WIDTH) * WIDTH + x) * 3 + 1];
         if (!inMark && green > 0.85) marks.push(WIDTH / 2 - x);
         inMark = green > (inMark ? 0.6 : 0.85);
       }
-      return { marks, corner: developed.rgb[1]!, raw: developed.raw! };
+      return { marks, corner: developed.rgb[1], raw: developed.raw! };
     };
     const [off, on] = [await distances(false), await distances(true)];
     expect(on.raw).toMatchObject({
@@ -193,7 +200,7 @@ describe('lens correction', () => {
       lensCorrectDetail: 'distortion+vignette applied',
     });
     expect(on.raw.lensCorrectMatch).toContain('24-105mm');
-    expect(on.marks[0]! / on.marks[1]!).toBeGreaterThan((off.marks[0]! / off.marks[1]!) * 1.01);
+    expect(on.marks[0] / on.marks[1]).toBeGreaterThan((off.marks[0] / off.marks[1]) * 1.01);
     expect(on.corner).toBeGreaterThan(off.corner * 1.1);
   });
 

@@ -28,10 +28,10 @@ test('presets are kept one by one, in the order of their making', async () => {
   expect(await names()).toEqual(['暖', '未命名预设', '../../冷/', 'a', 'b', 'c']);
 
   const [first, second] = await presets['editor:listEditPresets']();
-  expect(await presets['editor:readEditPreset'](first!.id)).toEqual({ ...preset('暖'), id: first!.id });
-  await presets['editor:deleteEditPreset'](second!.id);
-  await presets['editor:deleteEditPreset'](second!.id);
-  expect(await presets['editor:readEditPreset'](second!.id)).toBeNull();
+  expect(await presets['editor:readEditPreset'](first.id)).toEqual({ ...preset('暖'), id: first.id });
+  await presets['editor:deleteEditPreset'](second.id);
+  await presets['editor:deleteEditPreset'](second.id);
+  expect(await presets['editor:readEditPreset'](second.id)).toBeNull();
 
   // No id leads out of the folder, and a damaged file hides no other one.
   await writeFile(join(root, 'secret.json'), JSON.stringify(preset('secret')));

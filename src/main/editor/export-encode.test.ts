@@ -48,9 +48,9 @@ test('a JPEG keeps fine colours, and more of everything at a higher quality', as
     .jpeg({ quality: 90, chromaSubsampling: '4:2:0' })
     .toFile(halved);
   const [low, high] = losses;
-  expect(high!.chroma).toBeLessThan(chromaMeanAbs(rgb, (await jpegToRgb(halved)).rgb, WIDTH, HEIGHT) / 4);
-  expect(high!.chroma).toBeLessThan(low!.chroma);
-  expect(high!.ssim).toBeGreaterThan(low!.ssim);
+  expect(high.chroma).toBeLessThan(chromaMeanAbs(rgb, (await jpegToRgb(halved)).rgb, WIDTH, HEIGHT) / 4);
+  expect(high.chroma).toBeLessThan(low.chroma);
+  expect(high.ssim).toBeGreaterThan(low.ssim);
   expect(lumaSsim(rgb, rgb, WIDTH, HEIGHT)).toBeCloseTo(1, 5);
 });
 

@@ -7,14 +7,14 @@ import { applyGeometry, cropRgb, rotateRgb } from './geometry';
 const pixels = (letters: string) => {
   const rows = letters.split(' ');
   const codes = [...rows.join('')].flatMap((letter) => [letter.charCodeAt(0), 0.25, -0.5]);
-  return [Float32Array.from(codes), rows[0]!.length, rows.length] as const;
+  return [Float32Array.from(codes), rows[0].length, rows.length] as const;
 };
 const letters = ({ rgb, width, height }: RgbFrame) =>
   Array.from({ length: height }, (_, y) =>
     Array.from({ length: width }, (_, x) => {
       const at = 3 * (y * width + x);
       expect([rgb[at + 1], rgb[at + 2]]).toEqual([0.25, -0.5]);
-      return String.fromCharCode(rgb[at]!);
+      return String.fromCharCode(rgb[at]);
     }).join(''),
   ).join(' ');
 const geometry = (change: Partial<EditGeometry>) => ({ ...defaultGeometry(), ...change });
@@ -57,7 +57,7 @@ test('straightening keeps a ramp straight and paints uncovered corners black', a
   const turned = await applyGeometry(rgb, side, side, geometry({ straightenDeg: 8 }));
   expect([turned.width, turned.height]).toEqual([73, 73]);
   expect([...turned.rgb.slice(0, 3)]).toEqual([0, 0, 0]);
-  const at = (x: number, y: number) => turned.rgb[3 * (y * 73 + x)]!;
+  const at = (x: number, y: number) => turned.rgb[3 * (y * 73 + x)];
   expect(at(36, 36)).toBeCloseTo(side / 2 + 0.5, 4);
   const angle = (8 * Math.PI) / 180;
   expect(at(46, 36) - at(36, 36)).toBeCloseTo(10 * Math.cos(angle), 4);

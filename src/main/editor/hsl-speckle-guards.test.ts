@@ -49,8 +49,7 @@ test('an export is guarded like the AI result it holds, unless it says otherwise
 
 describe('graded', () => {
   const [width, height] = [48, 32];
-  const luma = (rgb: Float32Array, i: number) =>
-    0.2126 * rgb[i]! + 0.7152 * rgb[i + 1]! + 0.0722 * rgb[i + 2]!;
+  const luma = (rgb: Float32Array, i: number) => 0.2126 * rgb[i] + 0.7152 * rgb[i + 1] + 0.0722 * rgb[i + 2];
   const meanLuma = (rgb: Float32Array) => {
     let sum = 0;
     for (let i = 0; i < rgb.length; i += 3) sum += luma(rgb, i);
@@ -59,7 +58,7 @@ describe('graded', () => {
   const scene = (left: number[], right = left) =>
     Float32Array.from(
       { length: width * height * 3 },
-      (_, i) => (Math.floor(i / 3) % width < width / 2 ? left : right)[i % 3]!,
+      (_, i) => (Math.floor(i / 3) % width < width / 2 ? left : right)[i % 3],
     );
   const grade = async (
     rgb: Float32Array,
@@ -87,10 +86,10 @@ describe('graded', () => {
       const means = await Promise.all(
         steps.map(async (exposure) => meanLuma(await grade(rgb, { ...pop, exposure }, 'auto-dominant'))),
       );
-      for (let i = 1; i < means.length; i++) expect(means[i]).toBeGreaterThan(means[i - 1]!);
+      for (let i = 1; i < means.length; i++) expect(means[i]).toBeGreaterThan(means[i - 1]);
     }
     const popped = await grade(source, pop, 'auto-dominant');
-    expect(popped.slice(0, 3).map((value, i) => Math.abs(value - source[i]!))).toSatisfy(
+    expect(popped.slice(0, 3).map((value, i) => Math.abs(value - source[i]))).toSatisfy(
       (moves: Float32Array) => moves.every((move) => move < 1e-4),
     );
   });

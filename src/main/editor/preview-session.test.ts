@@ -76,7 +76,7 @@ const centre = ({ pixels, width, height }: { pixels: Uint8ClampedArray; width: n
 
 describe('opening', () => {
   test('of a burst at most the first and the last are decoded, and the last is open', async () => {
-    const opens = Array.from({ length: 20 }, (_, index) => session.openPreview(photos[index % 2]!));
+    const opens = Array.from({ length: 20 }, (_, index) => session.openPreview(photos[index % 2]));
     const results = await Promise.allSettled(opens);
     expect(results.at(-1)!.status).toBe('fulfilled');
     for (const result of results) {
@@ -87,33 +87,33 @@ describe('opening', () => {
   });
 
   test('a neighbour decoded ahead opens without a decode, also while that still runs', async () => {
-    await session.openPreview(photos[0]!, 1024);
-    const prefetched = session.prefetchDecodedPreview(photos[1]!, 1024);
-    expect(await session.openPreview(photos[1]!, 1024)).toMatchObject({ width: 900, height: 600, raw: null });
+    await session.openPreview(photos[0], 1024);
+    const prefetched = session.prefetchDecodedPreview(photos[1], 1024);
+    expect(await session.openPreview(photos[1], 1024)).toMatchObject({ width: 900, height: 600, raw: null });
     expect(await prefetched).toBe('decoded');
-    expect(await session.prefetchDecodedPreview(photos[1]!, 1024)).toBe('skipped');
-    await session.openPreview(photos[0]!, 1024);
+    expect(await session.prefetchDecodedPreview(photos[1], 1024)).toBe('skipped');
+    await session.openPreview(photos[0], 1024);
     expect(decode).toHaveBeenCalledTimes(2);
   });
 
   test('a photo decoded ahead does not cost the one just left its place', async () => {
-    await session.openPreview(photos[0]!, 1024);
-    await session.openPreview(photos[1]!, 1024);
-    await session.prefetchDecodedPreview(photos[2]!, 1024);
-    await session.openPreview(photos[0]!, 1024);
-    await session.openPreview(photos[2]!, 1024);
-    await session.openPreview(photos[0]!, 1024);
+    await session.openPreview(photos[0], 1024);
+    await session.openPreview(photos[1], 1024);
+    await session.prefetchDecodedPreview(photos[2], 1024);
+    await session.openPreview(photos[0], 1024);
+    await session.openPreview(photos[2], 1024);
+    await session.openPreview(photos[0], 1024);
     expect(decode).toHaveBeenCalledTimes(3);
   });
 
   test('a photo that fails to open leaves the last one in place', async () => {
-    const opened = await session.openPreview(photos[0]!);
+    const opened = await session.openPreview(photos[0]);
     await expect(session.openPreview(join(folder, 'missing.jpg'))).rejects.toThrow('ENOENT');
     expect(session.getPreviewSessionId()).toBe(opened.previewSessionId);
   });
 
   test('development settings changed in one go all last, and never reach another photo', async () => {
-    const first = await session.openPreview(photos[0]!);
+    const first = await session.openPreview(photos[0]);
     const overtaken = session.setRawWbMode('cloudy', 1024, first.previewSessionId);
     const last = session.setRawDenoiseMode('strong', 1024, first.previewSessionId);
     await expect(overtaken).rejects.toThrow('STALE_OPEN_REQUEST');
@@ -129,7 +129,7 @@ describe('opening', () => {
     await session.setRawWbSliders(0.4, 0.1, 1024);
     await session.setRawDecodeSource('libraw', 1024);
     expect(activeSession()!.raw).toMatchObject({ lensCorrect: false, wbTemperature: 0, wbTint: 0 });
-    const next = session.openPreview(photos[1]!);
+    const next = session.openPreview(photos[1]);
     await expect(session.setRawWbMode('shade', 1024, first.previewSessionId)).rejects.toThrow('STALE_OPEN');
     await next;
     await expect(session.setRawWbMode('shade', 1024, first.previewSessionId)).rejects.toThrow(
@@ -141,7 +141,7 @@ describe('opening', () => {
 
 describe('rendering', () => {
   test('a frame answers its own request, and only the newest one', async () => {
-    const opened = await session.openPreview(photos[0]!);
+    const opened = await session.openPreview(photos[0]);
     const asked = request(opened);
     const frame = await session.renderPreview(edit({}), asked);
     expect(frame).toMatchObject({
@@ -169,16 +169,16 @@ describe('rendering', () => {
   test('a photo opened meanwhile ends the render of the last one', async () => {
     const matte = held<MattePlane>();
     session.matteModels.person = () => matte.promise;
-    const opened = await session.openPreview(photos[0]!);
+    const opened = await session.openPreview(photos[0]);
     const render = session.renderPreview(edit({ bgCleanupStrength: 0.5 }), request(opened));
-    await session.openPreview(photos[1]!);
+    await session.openPreview(photos[1]);
     matte.resolve(plane(1));
     await expect(render).rejects.toThrow('active session changed while rendering');
     expect(activeSession()!.personMask).toBeNull();
   });
 
   test('a drag frame is small, and shows the colours of the settled one', async () => {
-    const opened = await session.openPreview(photos[0]!);
+    const opened = await session.openPreview(photos[0]);
     const params = edit({ exposure: 0.3, bgCleanupStrength: 0.5 });
     const model = vi.fn(async () => plane(1));
     session.matteModels.person = model;
@@ -190,7 +190,7 @@ describe('rendering', () => {
   });
 
   test('later stages reuse the colours, and every frame is what an empty cache gives', async () => {
-    await session.openPreview(photos[0]!);
+    await session.openPreview(photos[0]);
     const render = async (changes: Partial<ProcessParams>) => {
       const { pixels } = await session.renderPreview(edit({ exposure: 0.2, ...changes }));
       return { pixels, ...activeSession()!.lastReport };
@@ -219,18 +219,16 @@ describe('rendering', () => {
     for (const [index, changes] of edits.entries()) {
       session.releaseHighResPreviewCaches();
       const fresh = await render(changes);
-      expect(Buffer.from(fresh.pixels.buffer).equals(Buffer.from(fromCache[index]!.pixels.buffer))).toBe(
-        true,
-      );
+      expect(Buffer.from(fresh.pixels.buffer).equals(Buffer.from(fromCache[index].pixels.buffer))).toBe(true);
     }
   });
 
   test('the vignette lies on the picture as it is shown', async () => {
-    const opened = await session.openPreview(photos[0]!);
+    const opened = await session.openPreview(photos[0]);
     const render = async (vignette: number, geometry: Partial<EditGeometry>) => {
       const displayGeometry = { ...defaultGeometry(), ...geometry };
       const frame = await session.renderPreview(edit({ vignette }), request(opened, { displayGeometry }));
-      return { red: centre(frame)[0]!, skipped: activeSession()!.lastReport!.skippedColor };
+      return { red: centre(frame)[0], skipped: activeSession()!.lastReport!.skippedColor };
     };
     const quarter = { x: 0.5, y: 0.5, width: 0.5, height: 0.5 };
     expect((await render(-0.8, {})).red).toBe(40);
@@ -242,12 +240,12 @@ describe('rendering', () => {
   });
 
   test('a look is graded anew once the people it spares are known, and tells when its file is gone', async () => {
-    const opened = await session.openPreview(photos[0]!);
+    const opened = await session.openPreview(photos[0]);
     const cube = join(folder, 'red.cube');
     const entries = [0, 1, 2, 3, 4, 5, 6, 7].map((i) => `1 ${(i >> 1) & 1} ${i >> 2}`);
     writeFileSync(cube, ['LUT_3D_SIZE 2', ...entries].join('\n'));
     const look = edit({ styleLutPath: cube, styleLutIntensity: 1 });
-    const redOf = async () => centre(await session.renderPreview(look, request(opened)))[0]!;
+    const redOf = async () => centre(await session.renderPreview(look, request(opened)))[0];
     const [before, again] = [await redOf(), await redOf()];
     expect(again).toBe(before);
     session.matteModels.person = async () => plane(1);
@@ -260,7 +258,7 @@ describe('rendering', () => {
   });
 
   test('memory pressure takes the cached frames, not the picture', async () => {
-    await session.openPreview(photos[0]!);
+    await session.openPreview(photos[0]);
     await session.renderPreview(edit({ exposure: 0.2 }));
     const frame = 900 * 600 * 12;
     const { cacheBytesBefore, cacheBytesAfter } = session.releaseHighResPreviewCaches();
@@ -280,7 +278,7 @@ describe('mattes', () => {
     const model = vi.fn(() => Promise.reject(new Error(fails)));
     session.matteModels.sky = model;
     vi.spyOn(console, 'error').mockImplementation(() => {});
-    const opened = await session.openPreview(photos[0]!);
+    const opened = await session.openPreview(photos[0]);
     expect((await session.renderPreview(sky, request(opened))).previewWarning).toBe(warning);
     expect((await session.renderPreview(sky, request(opened))).previewWarning).toBeUndefined();
     expect(model).toHaveBeenCalledTimes(runs);
@@ -290,15 +288,15 @@ describe('mattes', () => {
     const matte = held<MattePlane>();
     const model = vi.fn(() => matte.promise);
     session.matteModels.sky = model;
-    const opened = await session.openPreview(photos[0]!, 1024);
+    const opened = await session.openPreview(photos[0], 1024);
     await session.renderPreview(sky, request(opened, { deferHeavyMattes: true }));
     const prefetched = session.prefetchSkyMatte();
     matte.resolve(plane(1));
     await prefetched;
     await session.renderPreview(sky, request(opened));
-    const again = await session.openPreview(photos[0]!, 1920);
+    const again = await session.openPreview(photos[0], 1920);
     await session.renderPreview(sky, request(again));
-    await session.openPreview(photos[1]!);
+    await session.openPreview(photos[1]);
     await session.prefetchSkyMatte(again.previewSessionId);
     expect(model).toHaveBeenCalledOnce();
   });
@@ -306,16 +304,16 @@ describe('mattes', () => {
 
 test('what the page found in a photo stays with it and never lands on another one', async () => {
   const face: FaceGeom = { centerX: 0.5, chinY: 0.6, width: 0.2, landmarks: new Float32Array(4) };
-  const first = await session.openPreview(photos[0]!);
+  const first = await session.openPreview(photos[0]);
   session.setSkinAlpha(new Float32Array(4).fill(1), 2, 2, first.previewSessionId);
   session.setFaceGeoms([face], request(first).geometry);
-  const second = await session.openPreview(photos[1]!);
+  const second = await session.openPreview(photos[1]);
   expect(activeSession()).toMatchObject({ skinAlpha: null, faceGeoms: [] });
   const stale = { ...request(first).geometry, geometryRevision: 99 };
   expect(() => session.setFaceGeoms([face], stale)).toThrow('SESSION_MISMATCH');
   expect(() => session.setBodyPose(null, first.previewSessionId)).toThrow('SESSION_MISMATCH');
-  expect(session.inspectReshapeFacesForSource(photos[0]!)).toBeNull();
+  expect(session.inspectReshapeFacesForSource(photos[0])).toBeNull();
   expect(second.previewSessionId).not.toBe(first.previewSessionId);
-  await session.openPreview(photos[0]!, 1920);
+  await session.openPreview(photos[0], 1920);
   expect(activeSession()).toMatchObject({ skinAlpha: { width: 2 }, faceGeoms: [face] });
 });

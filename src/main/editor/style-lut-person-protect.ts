@@ -39,8 +39,8 @@ export function compositeStyleLutPersonProtect(
       for (const end = i + 3; i < end; i++) {
         if (share === 1) mixed[i] = person[i]!;
         else if (share > 0 && person[i] !== background[i]) {
-          const light = linearFromSrgb(background[i]!);
-          mixed[i] = srgbFromLinear(light + share * (linearFromSrgb(person[i]!) - light));
+          const light = linearFromSrgb(background[i]);
+          mixed[i] = srgbFromLinear(light + share * (linearFromSrgb(person[i]) - light));
         }
       }
     }
@@ -54,7 +54,7 @@ function sample({ data, width, height }: MattePlane, u: number, v: number): numb
   const left = Math.floor(x);
   const top = Math.floor(y);
   const at = (column: number, row: number) =>
-    data[clamp(row, 0, height - 1) * width + clamp(column, 0, width - 1)]!;
+    data[clamp(row, 0, height - 1) * width + clamp(column, 0, width - 1)];
   const across = (row: number) => at(left, row) + (at(left + 1, row) - at(left, row)) * (x - left);
   const share = across(top) + (across(top + 1) - across(top)) * (y - top);
   return clamp(share, 0, 1);

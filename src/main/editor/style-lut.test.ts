@@ -73,7 +73,7 @@ describe('cube files', () => {
 
   test('the table comes to linear light', () => {
     const places = Float32Array.from(identity(9).flatMap((line) => line.split(' ').map(Number)));
-    const moved = resampleEncodedToLinear(places, 9).map((value, i) => Math.abs(value - places[i]!));
+    const moved = resampleEncodedToLinear(places, 9).map((value, i) => Math.abs(value - places[i]));
     expect(Math.max(...moved)).toBeLessThan(0.002);
     for (const value of resampleEncodedToLinear(new Float32Array(24).fill(0.5), 2)) {
       expect(value).toBeCloseTo(0.21404, 4);
@@ -86,7 +86,7 @@ describe('looks', () => {
   const frame = Float32Array.from({ length: width * height * 3 }, (_, i) => ((i * 37) % 101) / 100);
   const vivid = listBundledStyleLutPresets().at(-1)!.path;
   const mean = (a: Float32Array, b: Float32Array) =>
-    a.reduce((sum, value, i) => sum + Math.abs(value - b[i]!), 0) / a.length;
+    a.reduce((sum, value, i) => sum + Math.abs(value - b[i]), 0) / a.length;
   const styled = async (styleLutIntensity: number, options = {}) =>
     (await applyColorGrade(frame, width, height, { styleLutPath: vivid, styleLutIntensity }, options)).rgb;
 
@@ -113,7 +113,7 @@ describe('looks', () => {
     );
     const greys = Float32Array.from({ length: size * 3 }, (_, i) => Math.floor(i / 3) / (size - 1));
     const { rgb } = await applyColorGrade(greys, size, 1, { styleLutPath: file, styleLutIntensity: 1 });
-    rgb.forEach((value, i) => expect(Math.abs(value - greys[i]! ** 1.5)).toBeLessThan(0.0005));
+    rgb.forEach((value, i) => expect(Math.abs(value - greys[i] ** 1.5)).toBeLessThan(0.0005));
   });
 
   test('a packaged look is found from any installation, once for all renders', async () => {
@@ -141,7 +141,7 @@ describe('looks', () => {
     const half = await styled(0.5);
     expect(await styled(0)).toBe(frame);
     const between = half.filter((value, i) => {
-      const ends = [frame[i]!, full[i]!];
+      const ends = [frame[i], full[i]];
       return value >= Math.min(...ends) - 2 / 255 && value <= Math.max(...ends) + 2 / 255;
     });
     expect(between.length / half.length).toBeGreaterThan(0.98);
@@ -160,7 +160,7 @@ describe('looks', () => {
     const green = Float32Array.from([0, 1, 0]);
     const soft = { data: Float32Array.of(0.55), width: 1, height: 1 };
     const [r, g, b] = compositeStyleLutPersonProtect(red, green, 1, 1, soft);
-    for (const value of [r!, g!]) expect(value > 0 && value < 1).toBe(true);
+    for (const value of [r, g]) expect(value > 0 && value < 1).toBe(true);
     expect(b).toBe(0);
   });
 
@@ -178,7 +178,7 @@ describe('looks', () => {
     const older = await applyColorGrade(frame, width, height, params, { ...options, nativeColorPair: false });
     expect([pair.jsFloatByteRoundtrips, pair.nativeBufferCopies]).toEqual([0, 2]);
     expect(older.jsFloatByteRoundtrips).toBeGreaterThanOrEqual(3);
-    pair.rgb.forEach((value, i) => expect(Math.abs(value - older.rgb[i]!)).toBeLessThan(1 / 255 + 1e-6));
+    pair.rgb.forEach((value, i) => expect(Math.abs(value - older.rgb[i])).toBeLessThan(1 / 255 + 1e-6));
   });
 
   test('a look that has gone missing is told, and the rest of the edit applied', async () => {

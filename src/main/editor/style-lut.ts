@@ -32,8 +32,8 @@ export function parseCubeText(text: string): ParsedCube {
   for (let start = 0, end = 0; end < text.length; start = end + 1) {
     end = text.indexOf('\n', start);
     if (end < 0) end = text.length;
-    const words = text.slice(start, end).split('#', 1)[0]!.trim().split(/\s+/);
-    const first = words[0]!;
+    const words = text.slice(start, end).split('#', 1)[0].trim().split(/\s+/);
+    const first = words[0];
     if (first === '') continue;
     if (KEYWORD.test(first)) {
       if (first === 'LUT_1D_SIZE') throw new Error('只支持三维 LUT，不支持一维的（1D LUTs）');
@@ -81,16 +81,16 @@ export function resampleEncodedToLinear(encodedRgb: ArrayLike<number>, size: num
       for (const red of places) {
         const axes = [red, green, blue].map((place, axis) => {
           const node = Math.min(Math.floor(place), size - 2);
-          return { node: node * steps[axis]!, rest: place - node, step: steps[axis]! };
+          return { node: node * steps[axis], rest: place - node, step: steps[axis] };
         });
         // Between the four nearest nodes of the cell: a table that keeps greys grey keeps doing so.
         const order = axes.toSorted((a, b) => b.rest - a.rest);
-        let node = axes[0]!.node + axes[1]!.node + axes[2]!.node;
+        let node = axes[0].node + axes[1].node + axes[2].node;
         const colour = [0, 0, 0];
         let before = 1;
         for (let corner = 0; corner <= 3; corner++) {
           const rest = order[corner]?.rest ?? 0;
-          for (let c = 0; c < 3; c++) colour[c]! += (before - rest) * encodedRgb[node + c]!;
+          for (let c = 0; c < 3; c++) colour[c] += (before - rest) * encodedRgb[node + c];
           before = rest;
           node += order[corner]?.step ?? 0;
         }

@@ -14,7 +14,6 @@ import {
 } from './photo-index-cache';
 import type { PhotoThumbRegistry } from './photo-thumb-registry';
 import { runScan } from './library-processes';
-import { projectRootFromDrop } from './scanner';
 
 export function libraryHandlers(
   { dialogs, folders }: Pick<DesktopShell, 'dialogs' | 'folders'>,
@@ -49,7 +48,7 @@ export function libraryHandlers(
     },
     'library:scanFolder': (folder) => runScan('scanFolder', folder),
     'library:resolvePaths': (paths) => runScan('resolvePaths', paths),
-    'library:projectRootFromDrop': projectRootFromDrop,
+    'library:projectRootFromDrop': (paths) => runScan('projectRootFromDrop', paths),
     'library:registerCovers': async (photos) => registry.replaceCovers(photos.filter(isPhotoRecord)),
 
     async 'library:readPhotoIndex'(projectId) {

@@ -19,6 +19,7 @@ export const runThumbnail = start(availableParallelism());
 
 /** The first import then needn't wait for them to start. */
 export function warmUpLibraryProcesses() {
-  void runScan('warmUp');
-  void runThumbnail('warmUp');
+  // A process that can't start now is tried again by the first task.
+  runScan('warmUp').catch(() => {});
+  runThumbnail('warmUp').catch(() => {});
 }

@@ -8,6 +8,9 @@ export const libraryTasks = {
   warmUp: async () => {},
   scanFolder: async (folder: string) => (await import('./scanner')).scanFolder(folder),
   resolvePaths: async (paths: string[]) => (await import('./scanner')).resolvePaths(paths),
+  projectRootFromDrop: async (paths: string[]) => (await import('./scanner')).projectRootFromDrop(paths),
+  trimFolder: async (folder: string, maxBytes: number) =>
+    (await import('./trim-folder')).trimFolder(folder, maxBytes),
   /** A network drive may take minutes to answer: no thread of the main process waits for it. */
   modifiedAt: async (path: string) => (await stat(path)).mtimeMs,
   renderThumbnail: async (path: string, longEdge: number, quality: number) =>

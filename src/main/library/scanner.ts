@@ -23,6 +23,10 @@ export async function scanFolder(folderPath: string): Promise<ScanResult> {
   }
   const photos = inNameOrder(await photosFromFiles(found.files));
   const { scannedDirs } = found;
+  // What is left of a list whose drive was pulled out must not pass for all of it.
+  if (scannedDirs > 0 && !(await statOrNull(folderPath))) {
+    throw new Error(`文件夹“${folderPath}”在读取时被移走或断开连接，请检查后重试`);
+  }
   return { folderPath, photos, scannedDirs, elapsedMs: Math.round(performance.now() - start) };
 }
 

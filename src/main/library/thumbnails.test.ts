@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { writeDng } from '../../../tests/support/dng';
 import { PhotoThumbRegistry } from './photo-thumb-registry';
 import { serveThumbnails } from './thumb-protocol';
+import { trimFolder } from './trim-folder';
 import {
   getThumbnailPath,
   setOsThumbnailProvider,
@@ -52,6 +53,20 @@ test('each size is made once and kept while the photo stays the same', async () 
 
   await getThumbnailPath(cache, 'a', source, made.mtimeMs + 1000);
   expect((await stat(paths[0])).mtimeMs).toBeGreaterThan(made.mtimeMs);
+});
+
+test('the cache loses what was shown longest ago', async () => {
+  const names = ['a', 'b', 'c'];
+  const { mtimeMs } = await stat(source);
+  for (const [age, name] of names.entries()) {
+    const path = await getThumbnailPath(cache, name, source, mtimeMs);
+    const { mtime } = await stat(path);
+    await utimes(path, new Date(Date.now() - (10 - age) * 86_400_000), mtime);
+  }
+  await getThumbnailPath(cache, 'a', source, mtimeMs);
+  const { size } = await stat(join(cache, 'a.jpg'));
+  await trimFolder(cache, 2 * size);
+  expect(await readdir(cache)).toEqual(['a.jpg', 'c.jpg']);
 });
 
 test('a photo from a camera whose clock runs ahead is not drawn again at each request', async () => {

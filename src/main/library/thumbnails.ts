@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import sharp from 'sharp';
-import { runThumbnail } from './library-processes';
+import { runScan, runThumbnail } from './library-processes';
 import { runInThumbQueue } from './thumb-queue';
 
 export { THUMB_MAX_CONCURRENT, THUMB_MAX_WAITING, ThumbQueueOverflowError } from './thumb-queue';
@@ -12,6 +12,13 @@ export const THUMB_LONG_EDGE: ThumbEdge = 480;
 export const THUMB_JPEG_QUALITY = 82;
 /** In the names of the larger thumbnails: another number makes them all anew. */
 export const THUMB_CACHE_VERSION = 1;
+
+/** Room for tens of thousands of thumbnails. */
+const CACHE_MAX_BYTES = 4 * 1024 ** 3;
+/** To look through the whole cache takes a while: once in a run, and then after so many new thumbnails. */
+const TRIM_EVERY = 5000;
+const DAY_MS = 24 * 60 * 60 * 1000;
+let made = 0;
 
 /**
  * Answers a JPEG of the photo, or nothing. Only for a system that draws photos in their own colours: the
@@ -89,9 +96,13 @@ export async function getThumbnailPath(
 
 async function isCurrent(path: string, sourceMtimeMs: number, longEdge: number): Promise<boolean> {
   try {
-    if ((await stat(path)).mtimeMs < sourceMtimeMs) return false;
+    const file = await stat(path);
+    if (file.mtimeMs < sourceMtimeMs) return false;
     const { width, height } = await sharp(path).metadata();
-    return !looksLikeOsFileIcon(width, height, longEdge);
+    if (looksLikeOsFileIcon(width, height, longEdge)) return false;
+    // Many systems don't note by themselves when a file was read.
+    if (Date.now() - file.atimeMs > DAY_MS) await utimes(path, new Date(), file.mtime).catch(() => {});
+    return true;
   } catch {
     return false;
   }
@@ -101,19 +112,26 @@ async function makeThumbnail(path: string, sourcePath: string, sourceMtimeMs: nu
   const picture =
     (await askSystem(sourcePath, longEdge)) ??
     (await runThumbnail('renderThumbnail', sourcePath, longEdge, THUMB_JPEG_QUALITY));
-  const temporary = join(path, '..', `${randomUUID()}.tmp`);
+  const temporary = join(dirname(path), `${randomUUID()}.tmp`);
   try {
-    await mkdir(join(path, '..'), { recursive: true });
+    await mkdir(dirname(path), { recursive: true });
     await writeFile(temporary, picture);
     // A camera whose clock runs ahead must not make its thumbnails outdated for ever.
-    const time = new Date(Math.max(Date.now(), Math.ceil(sourceMtimeMs) + 1));
-    await utimes(temporary, time, time);
+    const now = Date.now();
+    await utimes(temporary, new Date(now), new Date(Math.max(now, Math.ceil(sourceMtimeMs) + 1)));
     await rename(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
     throw new ThumbNotStoredError(picture, error);
   }
+  if (made++ % TRIM_EVERY === 0) trimCache(dirname(path));
   return path;
+}
+
+function trimCache(folder: string) {
+  runScan('trimFolder', folder, CACHE_MAX_BYTES).catch((error: unknown) =>
+    console.error('[library] the thumbnail cache could not be trimmed:', error),
+  );
 }
 
 async function askSystem(sourcePath: string, longEdge: number): Promise<Uint8Array | null> {

@@ -8,6 +8,8 @@ import { getAuthBaseUrls } from './service-hosts';
 
 export function openAlbumService(shell: DesktopShell, moduleFolder: string) {
   const { data } = shell.folders;
+  // The terminal may be closed long before the application; a write to it must not end this process.
+  process.stdout.on('error', () => {});
   const own = createOwnService({
     program: resolvePackagedAlbumService(moduleFolder),
     folder: join(data, 'album-service'),

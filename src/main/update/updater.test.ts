@@ -86,8 +86,21 @@ test('an installed application downloads the update, proves it and hands it to t
   expect(steps).toEqual([...new Set(steps)].sort((a, b) => a - b));
 
   expect(app['app:quitAndInstall']()).toEqual({ ok: true });
-  expect(file.equals(await readFile(app.installed[0]!))).toBe(true);
+  expect(file.equals(await readFile(app.installed[0]))).toBe(true);
   expect(app.opened).toEqual([]);
+});
+
+test('a check that ends during the download leaves it alone', async () => {
+  const app = start();
+  await app['app:checkForUpdates']();
+  service.switches.delayMs = 300;
+  const check = app['app:checkForUpdates']();
+  await app['app:openUpdateDownload']();
+  await check;
+  service.switches.delayMs = undefined;
+  await vi.waitFor(() => expect(app.statuses.at(-1)).toMatchObject({ state: 'downloaded' }), 10_000);
+  const states = app.statuses.map(({ state }) => state);
+  expect(states.slice(states.indexOf('downloading'))).not.toContain('available');
 });
 
 test('a broken or a wrong file is never kept, and can be asked for again', async () => {

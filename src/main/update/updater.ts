@@ -5,7 +5,7 @@ import type { RequestHandlers } from '#shared/bridge/channels';
 import { APP_BUILD_NUMBER } from '#shared/build-info';
 import { buildCheckVersionUrl, resolveUpdatePlatform } from '#shared/update-platform';
 import type { AppActionResult, UpdateDownloadChannel, UpdateOffer, UpdateStatus } from '#shared/update-types';
-import { isHttpsAddress } from '../auth/external-url';
+import { isHttpsAddress } from '../net/external-url';
 import type { AlbumService } from '../net/album-service';
 import { downloadFile } from './download-file';
 
@@ -34,10 +34,14 @@ export function createUpdater(options: UpdaterOptions) {
     options.onStatus(next);
   }
 
+  const hasDownload = () => status.state === 'downloading' || status.state === 'downloaded';
+
   async function askForRelease() {
     show({ state: 'checking' });
     const path = buildCheckVersionUrl('', resolveUpdatePlatform(process.platform), APP_BUILD_NUMBER);
     const { ok, data, message } = await service.ask<VersionCheck>(path);
+    // The user may have taken the known offer meanwhile.
+    if (hasDownload()) return;
     if (!ok || !data) return show({ state: 'error', message: message || '检查更新失败，请稍后重试', offer });
     offer = data.hasUpdate && data.version ? describe({ ...data, version: data.version }) : undefined;
     sha256 = data.sha256 ?? '';
@@ -59,7 +63,7 @@ export function createUpdater(options: UpdaterOptions) {
 
   /** Leaves a download alone, and what it has brought. */
   function check(): Promise<void> {
-    if (status.state === 'downloading' || status.state === 'downloaded') return Promise.resolve();
+    if (hasDownload()) return Promise.resolve();
     running ??= askForRelease().finally(() => (running = undefined));
     return running;
   }
@@ -87,8 +91,7 @@ export function createUpdater(options: UpdaterOptions) {
   async function openDownload(): Promise<AppActionResult> {
     if (!offer?.downloadUrl) return { ok: false, message: '暂无下载地址' };
     if (channel === 'in-app') {
-      const isUnderway = status.state === 'downloading' || status.state === 'downloaded';
-      if (!isUnderway) void download(offer, offer.downloadUrl);
+      if (!hasDownload()) void download(offer, offer.downloadUrl);
       return { ok: true };
     }
     try {

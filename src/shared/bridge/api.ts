@@ -27,8 +27,8 @@ export function buildApi(transport: BridgeTransport): Api {
       members[member] = (listener: (payload: unknown) => void) => transport.subscribe(channel, listener);
     }
   }
-  api.library!.getPathForFile = (file: object) => transport.pathForFile(file);
-  api.culling!.onEyeBlinkRequest = (handler: EyeBlinkHandler) => answerEyeBlinks(transport, handler);
+  api.library.getPathForFile = (file: object) => transport.pathForFile(file);
+  api.culling.onEyeBlinkRequest = (handler: EyeBlinkHandler) => answerEyeBlinks(transport, handler);
   return api as unknown as Api;
 }
 

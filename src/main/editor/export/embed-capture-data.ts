@@ -34,11 +34,11 @@ function directories({ main, exif, gps }: CaptureData, size: Size, position: num
   const picture = [EXIF_VERSION, SRGB, longEntry(0xa002, size.width), longEntry(0xa003, size.height)];
   const parts = [writeDirectory([...exif, ...picture], position)];
   const pointers = [longEntry(EXIF_DIRECTORY, position)];
-  let end = position + parts[0]!.length;
+  let end = position + parts[0].length;
   if (gps.length > 0) {
     pointers.push(longEntry(GPS_DIRECTORY, end));
     parts.push(writeDirectory(gps, end));
-    end += parts[1]!.length;
+    end += parts[1].length;
   }
   parts.push(writeDirectory([...own, UPRIGHT, ...main, ...pointers], end));
   return { bytes: Buffer.concat(parts), main: end };
@@ -65,7 +65,7 @@ const INTO: Record<Exclude<ExportImageFormat, 'tiff'>, (file: Buffer, exif: Buff
     const whole = Buffer.concat([file, chunk, exif, Buffer.alloc(exif.length % 2)]);
     whole.writeUInt32LE(whole.length - 8, 4);
     // With a colour profile, the file begins with a list of what it holds.
-    whole[20]! |= 0x08;
+    whole[20] |= 0x08;
     return whole;
   },
 };

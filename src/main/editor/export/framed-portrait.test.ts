@@ -29,7 +29,7 @@ test('faces and bodies move with the pixels of the picture', () => {
     { ...defaultGeometry(), rotation: 90, crop },
   );
   const [face] = framed.faceGeoms;
-  expect([face!.centerX, face!.chinY, face!.width]).toEqual(
+  expect([face.centerX, face.chinY, face.width]).toEqual(
     [0.5, 0.5, 0.6].map((value) => expect.closeTo(value, 5)),
   );
   const { bodyPose } = framed;

@@ -51,10 +51,10 @@ const MIN_VISIBILITY = 0.3;
 function frameBody(pose: BodyPoseGeom, toFrame: AffineMap): BodyPoseGeom {
   const keypoints = mapPoints(pose.keypoints, 3, toFrame);
   const height = (joints: readonly number[]) => {
-    const seen = joints.filter((joint) => keypoints[3 * joint + 2]! > MIN_VISIBILITY);
+    const seen = joints.filter((joint) => keypoints[3 * joint + 2] > MIN_VISIBILITY);
     return seen.length === 0
       ? -1
-      : seen.reduce((sum, joint) => sum + keypoints[3 * joint + 1]!, 0) / seen.length;
+      : seen.reduce((sum, joint) => sum + keypoints[3 * joint + 1], 0) / seen.length;
   };
   return {
     keypoints,
@@ -69,7 +69,7 @@ function frameBody(pose: BodyPoseGeom, toFrame: AffineMap): BodyPoseGeom {
 function mapPoints(points: Float32Array, stride: number, map: AffineMap): Float32Array {
   const mapped = points.slice();
   for (let at = 0; at < points.length; at += stride) {
-    const { x, y } = mapPoint(map, { x: points[at]!, y: points[at + 1]! });
+    const { x, y } = mapPoint(map, { x: points[at], y: points[at + 1] });
     mapped.set([x, y], at);
   }
   return mapped;

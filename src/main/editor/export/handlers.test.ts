@@ -185,7 +185,7 @@ test('each photo gets its own edit, the open photo’s, or none', async () => {
   const shared = { params: getDefaultParams(), geometry: geometry({ rotation: 180 }) };
   const same = await batch({ sourcePaths: [edited], mode: 'sameParams', ...shared });
   const [row] = same!.results;
-  const turned = await pixelsOf(row!.status === 'success' ? row.destPath : '');
+  const turned = await pixelsOf(row.status === 'success' ? row.destPath : '');
   expect([turned.size, turned.pixel(0, 0)]).toEqual([
     [80, 60, 3],
     [40, 40, 200],
@@ -245,7 +245,7 @@ test('the logo lies where it was put, at its opacity, and the clean copy beside 
   const marked = await pixelsOf(destPath);
   const clean = await pixelsOf(cleanPath);
   const corner = marked.pixel(0, 59);
-  for (const [i, value] of [228, 148, 148].entries()) expect(Math.abs(corner[i]! - value)).toBeLessThan(2);
+  for (const [i, value] of [228, 148, 148].entries()) expect(Math.abs(corner[i] - value)).toBeLessThan(2);
   expect([clean.pixel(0, 59), marked.pixel(0, 44), marked.pixel(31, 59), marked.pixel(79, 59)]).toEqual([
     [200, 40, 40],
     [200, 40, 40],
@@ -268,7 +268,7 @@ test('the open photo goes where its user says, and never over itself', async () 
     });
   expect(await save({})).toBeNull();
   expect(pushed).toEqual([]);
-  expect(dialogs.saveFile!.mock.calls[0]![0].suggestedPath).toBe(at('IMG_0001.jpg'));
+  expect(dialogs.saveFile!.mock.calls[0][0].suggestedPath).toBe(at('IMG_0001.jpg'));
 
   dialogs.saveFile!.mockResolvedValueOnce(photo);
   await expect(save({ format: 'png' })).rejects.toThrow('不能覆盖原照片');
@@ -292,7 +292,7 @@ test('the open photo goes where its user says, and never over itself', async () 
   const params: ProcessParams = { ...getDefaultParams(), slimFace: 0.5 };
   expect(await save({ destDir: target, suggestedFileName: 'old', params })).toBe(join(target, 'old-2.jpg'));
   const events = pushed.map(([, event]) => event as { phase: string; ratio: number });
-  expect(events[0]!.phase).toBe('started');
+  expect(events[0].phase).toBe('started');
   expect(events.at(-1)).toMatchObject({ ratio: 1, warnings: ['美型未生效：缺少人脸关键点'] });
 });
 
@@ -316,7 +316,7 @@ test('a developed photo is exported with the white balance asked for, however ol
   const [ofBatch, ofSingle] = await Promise.all(
     [(results[0] as { destPath: string }).destPath, single!].map((file) => sharp(file).raw().toBuffer()),
   );
-  expect(ofSingle!.equals(ofBatch!)).toBe(true);
+  expect(ofSingle.equals(ofBatch)).toBe(true);
 });
 
 test('a file looks like the screen, and keeps a look off people as well', async () => {
@@ -331,7 +331,7 @@ test('a file looks like the screen, and keeps a look off people as well', async 
     clarity: 0.5,
     vignette: -0.5,
     lensDistortion: 0.3,
-    styleLutPath: listBundledStyleLutPresets()[0]!.path,
+    styleLutPath: listBundledStyleLutPresets()[0].path,
     styleLutIntensity: 1,
   };
   await openPreview(detailed);
@@ -349,7 +349,7 @@ test('a file looks like the screen, and keeps a look off people as well', async 
   const spared = await renderFullResolution(detailed, params, defaultGeometry());
   matteModels.person = null;
   const change = (x: number) =>
-    Math.abs(spared.pixels[4 * (100 * 300 + x)]! - exported.pixels[4 * (100 * 300 + x)]!);
+    Math.abs(spared.pixels[4 * (100 * 300 + x)] - exported.pixels[4 * (100 * 300 + x)]);
   expect([change(30) > 2, change(280)]).toEqual([true, 0]);
 });
 

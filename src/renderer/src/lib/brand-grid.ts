@@ -84,8 +84,8 @@ export function layOutBrandGrid(
         [-1, 1],
         [1, 1],
       ].some(([dx, dy]) => {
-        const across = (x + dx! * halfWidth - hole.x) / hole.rx;
-        const down = (y + dy! * halfHeight - hole.y) / hole.ry;
+        const across = (x + dx * halfWidth - hole.x) / hole.rx;
+        const down = (y + dy * halfHeight - hole.y) / hole.ry;
         return across * across + down * down <= 1;
       }),
     );

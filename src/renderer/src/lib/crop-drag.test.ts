@@ -19,10 +19,10 @@ test.each<
   ['and counts in pixels', 'se', 0.2, 0.01, 1, 2000, [0.25, 0.25, 0.375, 0.75]],
 ])('%s', (_, mode, dx, dy, ratio, frameWidth, [x, y, width, height]) => {
   const next = computeNextCropRect(mode, start, dx, dy, ratio, frameWidth, 1000);
-  expect(next.x).toBeCloseTo(x!);
-  expect(next.y).toBeCloseTo(y!);
-  expect(next.width).toBeCloseTo(width!);
-  expect(next.height).toBeCloseTo(height!);
+  expect(next.x).toBeCloseTo(x);
+  expect(next.y).toBeCloseTo(y);
+  expect(next.width).toBeCloseTo(width);
+  expect(next.height).toBeCloseTo(height);
 });
 
 test('a turn past nine o’clock goes on', () => {

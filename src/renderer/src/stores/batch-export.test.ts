@@ -140,6 +140,6 @@ test('after a killed application the list tells how far the batch came', async (
   const { history, runningJobs } = useBatchExportStore();
   expect(history).toHaveLength(50);
   expect(history[0]).toMatchObject({ status: 'cancelled', succeeded: 1, total: 2 });
-  expect(history[0]!.finishedAt).toBeGreaterThan(0);
+  expect(history[0].finishedAt).toBeGreaterThan(0);
   expect(runningJobs).toEqual([]);
 });

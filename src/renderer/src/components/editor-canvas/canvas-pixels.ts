@@ -18,6 +18,6 @@ export function tintImage({ width, height, pixels }: LocalMaskOverlay): ImageDat
     (_, value) => color | (Math.round(value * TINT.opacity) << 24),
   );
   const rgba = new Uint32Array(image.data.buffer);
-  for (let i = 0; i < rgba.length; i++) rgba[i] = tints[pixels[i]!]!;
+  for (let i = 0; i < rgba.length; i++) rgba[i] = tints[pixels[i]]!;
   return image;
 }

@@ -94,6 +94,15 @@ export function useZoomAndPan(
     computeSideBySidePanLayout(sideBySideSize.value, paneSize.value, editor.zoomMode),
   );
 
+  watch(
+    () =>
+      !zoomed.value && (sideBySide.value ? sideBySideSize : stackSize).value.width / nativeSize.value.width,
+    (scale) => {
+      if (scale) editor.fitPercent = Math.round(100 * scale);
+    },
+    { immediate: true },
+  );
+
   const layoutOf = (besides: boolean) => (besides ? 'center-gutter' : 'standard');
   const primaryScrollTarget = () => (sideBySide.value ? elements.rightPane.value : elements.stage.value);
   const scrollTargets = () =>

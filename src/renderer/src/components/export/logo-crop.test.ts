@@ -13,7 +13,7 @@ test.each([
   ['sw', -0.05, 0.1, [0.05, 0.2, 0.65, 0.7]],
 ] as const)('a drag of "%s" by %d and %d stays on the logo', (mode, dx, dy, expected) => {
   const { x, y, width, height } = resizeLogoCrop(mode, start, dx, dy, smallest);
-  [x, y, width, height].forEach((value, index) => expect(value).toBeCloseTo(expected[index]!));
+  [x, y, width, height].forEach((value, index) => expect(value).toBeCloseTo(expected[index]));
 });
 
 test('a narrow logo begins inside itself', () => {

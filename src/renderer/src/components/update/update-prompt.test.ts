@@ -1,6 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { UpdateOffer, UpdateStatus } from '#shared/update-types';
+import { mayEnd } from '../ask-before-loss';
 import { createUpdatePrompt } from './update-prompt';
+
+vi.mock('../ask-before-loss', () => ({ mayEnd: vi.fn(async () => true) }));
 
 const browser: UpdateOffer = {
   version: '1.5.0',
@@ -82,6 +85,9 @@ test('a download that fails can be started again; one put out of sight comes bac
 
   prompt.showOffer({ state: 'downloaded', ...inApp }, false);
   expect(prompt.openError.value).toBe('');
+  vi.mocked(mayEnd).mockResolvedValueOnce(false);
+  await prompt.handleDownload();
+  expect(app.quitAndInstall).not.toHaveBeenCalled();
   await prompt.handleDownload();
   expect(app.quitAndInstall).toHaveBeenCalled();
   expect(prompt.openError.value).toBe('无法重启安装，请稍后重试');

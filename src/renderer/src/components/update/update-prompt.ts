@@ -6,6 +6,7 @@ import {
   type UpdateStatus,
 } from '#shared/update-types';
 import { failureText } from '../../lib/failure-text';
+import { mayEnd } from '../ask-before-loss';
 
 const DISMISS_STORAGE_KEY = 'pellux-studio.update-dismissed-version';
 const DEFAULT_NOTES = '本次更新优化了稳定性与体验，建议尽快升级到最新版本。';
@@ -82,6 +83,7 @@ export function createUpdatePrompt() {
     openError.value = '';
     try {
       if (phase.value === 'downloaded') {
+        if (!(await mayEnd())) return;
         const { ok, message } = await api.app.quitAndInstall();
         if (!ok) openError.value = message || '无法重启安装，请稍后重试';
         return;

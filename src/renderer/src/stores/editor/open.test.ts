@@ -25,7 +25,7 @@ test('however the hand races, no photo shows another one, and each file holds it
   const random = (below: number) => (seed = (seed * 48271) % 2147483647) % below;
   for (let turn = 0; turn < 200; turn++) {
     Object.assign(main, { openMs: random(150), renderMs: random(40), fileMs: random(60) });
-    const next = photos[random(4)]!;
+    const next = photos[random(4)];
     void editor.openPhoto(next, 1600, { force: random(5) === 0 });
     await pass(random(3) === 0 ? 600 : random(200));
     editor.setParam('exposure', photos.indexOf(next) / 4 + random(20) / 100);

@@ -51,7 +51,7 @@ export function rememberPresentedPreviewFrame() {
   if (!photo || !edit || !image || !complete || state.previewStale) return;
   if (counters.presentedParams !== edit.params) return;
   setRecentPreviewFrame(recentPreviewKeyFor(photo, edit), {
-    pixels: image.data as Uint8ClampedArray<ArrayBuffer>,
+    pixels: image.data,
     width: image.width,
     height: image.height,
   });

@@ -31,7 +31,7 @@ test('the open photo is exported as it is seen, and named though another one is 
     suggestedFileName: 'a.jpg',
     previewSessionId: session,
   });
-  expect(requests[0]!.watermark).toBeUndefined();
+  expect(requests[0].watermark).toBeUndefined();
   expect(editor).toMatchObject({ exportStatus: 'idle', lastExportPath: '/out/a.jpg' });
   expect(useLibraryStore().exportedIds).toEqual(['a']);
 

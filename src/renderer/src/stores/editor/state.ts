@@ -1,14 +1,7 @@
 import { shallowReactive, toRefs, type ShallowRef } from 'vue';
 import type { AiFailure, AiHealth } from '#shared/ai-runtime';
 import type { RawSourceMeta } from '#shared/decode-types';
-import {
-  DEFAULT_PREVIEW_LONG_EDGE,
-  RAW_DECODE_DEFAULTS,
-  defaultGeometry,
-  type RawDecodeSource,
-  type RawDenoiseMode,
-  type RawWbMode,
-} from '#shared/editor-types';
+import { DEFAULT_PREVIEW_LONG_EDGE, RAW_DECODE_DEFAULTS, defaultGeometry } from '#shared/editor-types';
 import { defaultExportWatermark } from '#shared/export-watermark';
 import type { FaceGeom } from '#shared/face-geom';
 import type { InspectOverlayFrame } from '#shared/inspect-overlay';
@@ -66,10 +59,10 @@ const initialState = () => ({
 
   /** Null for a photo that is not RAW. */
   rawMeta: null as RawSourceMeta | null,
-  rawSource: RAW_DECODE_DEFAULTS.rawSource as RawDecodeSource,
-  rawWbMode: RAW_DECODE_DEFAULTS.rawWbMode as RawWbMode,
-  lensCorrect: RAW_DECODE_DEFAULTS.lensCorrect as boolean,
-  rawDenoiseMode: RAW_DECODE_DEFAULTS.denoiseMode as RawDenoiseMode,
+  rawSource: RAW_DECODE_DEFAULTS.rawSource,
+  rawWbMode: RAW_DECODE_DEFAULTS.rawWbMode,
+  lensCorrect: RAW_DECODE_DEFAULTS.lensCorrect,
+  rawDenoiseMode: RAW_DECODE_DEFAULTS.denoiseMode,
   /** The slider values that the decode was made with. */
   rawWbSyncedTemperature: 0,
   rawWbSyncedTint: 0,
@@ -100,6 +93,8 @@ const initialState = () => ({
   activeAdjustTab: 'basic' as AdjustTab,
   zoomMode: 'fit' as 'fit' | 'custom',
   zoomPercent: 100,
+  /** How large the canvas shows a fitted picture. */
+  fitPercent: 100,
   inspectOverlay: null as InspectOverlayFrame | null,
 
   exportStatus: 'idle' as 'idle' | 'exporting' | 'error',

@@ -16,8 +16,12 @@ export function setZoomPercent(percent: number) {
   state.zoomPercent = clamp(Math.round(percent), MIN_ZOOM_PERCENT, MAX_ZOOM_PERCENT);
 }
 
-export const zoomIn = () => setZoomPercent(state.zoomPercent + ZOOM_STEP);
-export const zoomOut = () => setZoomPercent(state.zoomPercent - ZOOM_STEP);
+/** A fitted picture has any size: the first step out of "fit" must not turn it the other way. */
+const stepOnScreen = (round: (steps: number) => number) =>
+  state.zoomMode === 'fit' ? round(state.fitPercent / ZOOM_STEP) * ZOOM_STEP : state.zoomPercent;
+
+export const zoomIn = () => setZoomPercent(Math.max(state.zoomPercent, stepOnScreen(Math.floor)) + ZOOM_STEP);
+export const zoomOut = () => setZoomPercent(stepOnScreen(Math.ceil) - ZOOM_STEP);
 
 export function resetZoomToFit() {
   state.zoomMode = 'fit';

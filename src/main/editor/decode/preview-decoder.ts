@@ -1,0 +1,77 @@
+import { EventEmitter } from 'node:events';
+import type {
+  DecodeChildEvents,
+  DecodeChildProcessLike,
+  DecodeReply,
+  DecodeRequest,
+} from '../decode-preview-process-host';
+import { forkDecoder } from './fork-decoder';
+import { createFrameExchange } from './frame-exchange';
+import { floatsOf } from './photo-codec';
+
+export interface WorkerRequest extends DecodeRequest {
+  /** Where in the shared frames the answer goes. */
+  slot: number;
+}
+type FrameReply = Extract<DecodeReply, { ok: true }>;
+export type WorkerReply =
+  (Omit<FrameReply, 'rgb'> & { sampleBytes: number }) | Exclude<DecodeReply, FrameReply>;
+
+/** The child that decodes previews. Its pixels come by shared memory. */
+export function startPreviewDecoder(program: string): DecodeChildProcessLike {
+  const frames = createFrameExchange();
+  const child = forkDecoder(program, frames.fd);
+
+  const slots = new Map<number, number>();
+  const events = new EventEmitter<DecodeChildEvents>();
+  child.on('spawn', () => events.emit('spawn'));
+  child.on('error', (error) => events.emit('error', error));
+  let reading = 0;
+  let ended = false;
+  const closeAtEnd = () => {
+    if (ended && reading === 0) frames.close();
+  };
+  child.on('exit', (code, signal) => {
+    events.emit('exit', code, signal);
+    ended = true;
+    closeAtEnd();
+  });
+  child.on('message', async (message) => {
+    // An answer may still arrive then, but its pixels are gone.
+    if (ended) return;
+    const reply = message as WorkerReply;
+    const slot = slots.get(reply.id)!;
+    slots.delete(reply.id);
+    reading++;
+    try {
+      if (!reply.ok) return void events.emit('message', reply);
+      const { sampleBytes, ...decoded } = reply;
+      const { width, height } = decoded;
+      // As small as they come: in floats, the way here would take longer than the decode.
+      const samples = await frames.read(slot, 3 * width * height, sampleBytes);
+      const rgb = await floatsOf({ samples, width, height });
+      events.emit('message', { ...decoded, rgb: new Uint8Array(rgb.buffer, rgb.byteOffset, rgb.byteLength) });
+    } catch (error) {
+      events.emit('error', error as Error);
+    } finally {
+      reading--;
+      frames.release(slot);
+      closeAtEnd();
+    }
+  });
+  return {
+    get killed() {
+      return child.killed;
+    },
+    postMessage(request) {
+      const slot = frames.take();
+      slots.set(request.id, slot);
+      child.send(
+        { ...request, slot } satisfies WorkerRequest,
+        (error) => error && events.emit('error', error),
+      );
+    },
+    kill: () => child.kill('SIGKILL'),
+    on: (event, listener) => void (events as EventEmitter).on(event, listener),
+  };
+}

@@ -1,0 +1,36 @@
+import { describe, expect, test } from 'vitest';
+import {
+  resolvePackagedMainSibling,
+  resolvePackagedPreload,
+  resolvePackagedRenderer,
+  unpackedPath,
+} from './packaged-out-path';
+
+describe('paths of the built application', () => {
+  const windows = String.raw`C:\Apps\Tavio\resources\application.pack\out`;
+  test.each([
+    [
+      `${windows}\\main\\chunks`,
+      `${windows}\\preload\\index.js`,
+      `${windows}\\renderer\\index.html`,
+      `${windows}\\main\\a.js`,
+    ],
+    [
+      '/A.app/Contents/Resources/out/main',
+      '/A.app/Contents/Resources/out/preload/index.js',
+      '/A.app/Contents/Resources/out/renderer/index.html',
+      '/A.app/Contents/Resources/out/main/a.js',
+    ],
+  ])('from %s', (folder, preload, page, sibling) => {
+    expect(resolvePackagedPreload(folder)).toBe(preload);
+    expect(resolvePackagedRenderer(folder)).toBe(page);
+    expect(resolvePackagedMainSibling(folder, 'a.js')).toBe(sibling);
+  });
+
+  test('what must be a real file lies beside the archive', () => {
+    expect(unpackedPath(`${windows}\\x.js`)).toBe(
+      String.raw`C:\Apps\Tavio\resources\application.pack.unpacked\out\x.js`,
+    );
+    expect(unpackedPath('/home/me/tavio/out/x.js')).toBe('/home/me/tavio/out/x.js');
+  });
+});
