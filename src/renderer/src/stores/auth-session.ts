@@ -10,7 +10,7 @@ export function loadPersistedSession(): AuthSession | null {
     if (!stored || typeof stored.token !== 'string' || !stored.token) return null;
     return {
       token: stored.token,
-      user: isRecord(stored.user) ? (stored.user) : null,
+      user: isRecord(stored.user) ? stored.user : null,
       ...(typeof stored.expiresAt === 'number' && { expiresAt: stored.expiresAt }),
     };
   } catch (error) {
