@@ -3,10 +3,11 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { arch, cpus, platform, release, tmpdir, totalmem } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { summarizeDurations } from '#shared/preview-perf-metrics';
+import { gradeMetricsAttributionOk, summarizeDurations } from '#shared/preview-perf-metrics';
 import type { ProcessParams } from '#shared/process-params';
 import { getDefaultParams, openPreview, renderPreview } from '../src/main/editor/preview-session';
 import { lastGradeToRgbaMetrics } from '../src/main/editor/render-common';
+import { samplePreviewMemory } from '../src/main/machine-handlers';
 
 const { env } = process;
 const edge = Number(env.PREVIEW_BENCH_EDGE || 1920);
@@ -41,7 +42,7 @@ export async function run() {
       durations.push(performance.now() - start);
     }
 
-    const { rss, heapUsed, external, arrayBuffers } = process.memoryUsage();
+    const lastMetrics = lastGradeToRgbaMetrics();
     const report = {
       timestamp: new Date().toISOString(),
       gitCommit: env.GIT_COMMIT ?? '',
@@ -57,8 +58,9 @@ export async function run() {
       scenario,
       warmup,
       stats: summarizeDurations(durations),
-      lastMetrics: lastGradeToRgbaMetrics(),
-      memory: { rss, heapUsed, external, arrayBuffers },
+      lastMetrics,
+      stagesAddUp: lastMetrics && gradeMetricsAttributionOk(lastMetrics),
+      memory: samplePreviewMemory(),
     };
     const text = JSON.stringify(report, null, 2);
     if (env.PREVIEW_BENCH_OUT) writeFileSync(env.PREVIEW_BENCH_OUT, text);

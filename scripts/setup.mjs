@@ -32,10 +32,13 @@ const systemPackages = [
   ['libheif-dev', () => header('libheif/heif.h')],
   ['libnode-dev', () => nodeHeaders() !== null],
   ['chromium', () => hasOwnBrowser() || onPath('chromium', 'chromium-browser')],
+  // Where the kernel keeps it from making a sandbox of its own.
+  ['chromium-sandbox', () => hasOwnBrowser() || existsSync('/usr/lib/chromium/chrome-sandbox')],
   // The browser's own menus, and the system's dialogs, in Chinese.
   ['chromium-l10n', () => hasOwnBrowser() || existsSync('/usr/lib/chromium/locales/zh-CN.pak')],
   ['fonts-wqy-microhei', hasChineseFont],
   ['zenity', () => onPath('zenity', 'kdialog')],
+  ['libnotify-bin', () => onPath('notify-send')],
 ];
 
 /** One that brings all its languages. */

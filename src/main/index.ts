@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { totalmem } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { AUTH_STORAGE_KEY } from '#shared/auth-types';
 import { serveConnection } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
 import { hasPackagedUpdateFeed, resolveUpdateDownloadChannel } from '#shared/update-feed';
@@ -16,9 +17,9 @@ import { cloudLinkHandlers } from './cloud-link/handlers';
 import { warmUpDecodeChild } from './editor/decode-preview-process-host';
 import { exportHandlers } from './editor/export/handlers';
 import { editorHandlers } from './editor/handlers';
-import { photoEditsWritten } from './editor/photo-edit-cache';
 import { applyPhotoSwitchMainCachePolicy } from './editor/photo-switch-machine-policy';
 import { styleLutHandlers } from './editor/style-lut-handlers';
+import { turnsDone } from './file-turns';
 import { libraryHandlers } from './library/handlers';
 import { warmUpLibraryProcesses } from './library/library-processes';
 import { PhotoThumbRegistry } from './library/photo-thumb-registry';
@@ -76,12 +77,12 @@ bridge.serve(updater.handlers);
 bridge.serve(machineHandlers({ shell }));
 bridge.serve(libraryHandlers(shell, thumbRegistry));
 bridge.serve(editorHandlers(shell.folders, thumbFolder));
-shell.onExit(photoEditsWritten);
 bridge.serve(exportHandlers({ shell, push: bridge.push, photos: thumbRegistry }));
 bridge.serve(styleLutHandlers(shell));
 bridge.serve(aiRuntimeHandlers({ shell, logFolder }));
 bridge.serve(authHandlers({ service, session, hosts, shell }));
 bridge.serve(cloudLinkHandlers({ service, session, shell }));
+shell.onExit(turnsDone);
 
 shell.serveScheme('pellux-asset', serveAssets(resourcesDir));
 shell.serveScheme('pellux-thumb', serveThumbnails(thumbRegistry, thumbFolder));
@@ -94,7 +95,7 @@ const window = await shell.openWindow({
   storage: {
     file: join(shell.folders.data, 'page-storage.journal'),
     formerFile: join(shell.folders.data, 'page-storage.json'),
-    secretKeys: ['orvane.auth.v1'],
+    secretKeys: [AUTH_STORAGE_KEY],
     ...secretText(await shell.secretKey()),
   },
   settings: { served: bridge.served() },

@@ -9,6 +9,9 @@ export interface AuthUser {
   isVerified?: boolean;
 }
 
+/** Of the page's storage: the desktop shell keeps the session under it encrypted. */
+export const AUTH_STORAGE_KEY = 'orvane.auth.v1';
+
 export interface AuthSession {
   /** Never empty. */
   token: string;

@@ -1,5 +1,5 @@
+import type { AffineMap } from './affine-map';
 import type { ColorGradeSafetyProfile } from './auto-color-types';
-import type { AffineMap } from './displayed-frame';
 import type { AiAesthetic } from './layered-color-grade';
 import type { MattePlane } from './matte-types';
 

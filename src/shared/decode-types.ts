@@ -1,4 +1,5 @@
 import type { RawDecodeOptions, RawDecodeSource, RawWbMode } from './editor-types';
+import type { Size } from './rect';
 
 /** Facts of a RAW file and of how it was decoded. The optional ones are there when there is something to tell. */
 export interface RawSourceMeta {
@@ -55,7 +56,7 @@ export interface DecodedPreview {
   /** Null for every file that is not RAW. */
   raw: RawSourceMeta | null;
   /** The photo's full size, upright; absent where the decode didn't learn it. */
-  source?: { width: number; height: number };
+  source?: Size;
 }
 
 /** The identity of one decode. */

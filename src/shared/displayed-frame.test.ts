@@ -1,19 +1,6 @@
 import { describe, expect, test } from 'vitest';
-import {
-  compose,
-  displayedFrame,
-  invert,
-  mapPoint,
-  mapRect,
-  pictureToFrame,
-  touchedPixels,
-  translation,
-  UNIT,
-  type AffineMap,
-  type DisplayedFrame,
-  type Rect,
-  type Size,
-} from './displayed-frame';
+import { compose, invert, mapPoint, mapRect, translation, type AffineMap } from './affine-map';
+import { displayedFrame, pictureToFrame, touchedPixels, UNIT, type DisplayedFrame } from './displayed-frame';
 import {
   ASPECT_PRESETS,
   centeredCropForAspect,
@@ -22,6 +9,7 @@ import {
   type EditGeometry,
   type Rotation,
 } from './editor-types';
+import type { Rect, Size } from './rect';
 
 const rotations: Rotation[] = [0, 90, 180, 270];
 

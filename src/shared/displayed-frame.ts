@@ -1,5 +1,7 @@
+import { compose, scaling, type AffineMap } from './affine-map';
 import { clamp } from './clamp';
 import { ASPECT_PRESETS, rotatedDimensions, type CropRect, type EditGeometry } from './editor-types';
+import type { Rect, Size } from './rect';
 
 /**
  * How the decoded picture becomes the frame on show: quarter turn, straightening, crop, in that order.
@@ -9,28 +11,6 @@ import { ASPECT_PRESETS, rotatedDimensions, type CropRect, type EditGeometry } f
  * j to j + 1 and has its centre at (i + 0.5, j + 0.5). Code that reads or writes single pixels maps their
  * centres; between two sizes of the same picture there is then nothing but a scale.
  */
-
-export interface Point {
-  x: number;
-  y: number;
-}
-
-export interface Size {
-  width: number;
-  height: number;
-}
-
-export interface Rect extends Point, Size {}
-
-/** Sends (x, y) to (a·x + c·y + e, b·x + d·y + f): the record that a 2D canvas's `setTransform` takes. */
-export interface AffineMap {
-  a: number;
-  b: number;
-  c: number;
-  d: number;
-  e: number;
-  f: number;
-}
 
 /** As the size of a picture or a frame, it stands for fractions 0..1 of it. */
 export const UNIT: Readonly<Size> = { width: 1, height: 1 };
@@ -115,51 +95,6 @@ export function pictureToFrame(
   shown: Size = frame,
 ): AffineMap {
   return compose(scaling(picture, frame.picture), frame.fromPicture, scaling(frame, shown));
-}
-
-export function scaling(from: Size, to: Size): AffineMap {
-  return { a: to.width / from.width, b: 0, c: 0, d: to.height / from.height, e: 0, f: 0 };
-}
-
-/** From a tile's pixels to those of the frame in which its corner lies at (x, y). */
-export function translation(x: number, y: number): AffineMap {
-  return { a: 1, b: 0, c: 0, d: 1, e: x, f: y };
-}
-
-/** One map for all, applied in the order given. */
-export function compose(...maps: AffineMap[]): AffineMap {
-  return maps.reduce((first, next) => ({
-    a: next.a * first.a + next.c * first.b,
-    b: next.b * first.a + next.d * first.b,
-    c: next.a * first.c + next.c * first.d,
-    d: next.b * first.c + next.d * first.d,
-    e: next.a * first.e + next.c * first.f + next.e,
-    f: next.b * first.e + next.d * first.f + next.f,
-  }));
-}
-
-export function invert({ a, b, c, d, e, f }: AffineMap): AffineMap {
-  const area = a * d - b * c;
-  return {
-    a: d / area,
-    b: -b / area,
-    c: -c / area,
-    d: a / area,
-    e: (c * f - d * e) / area,
-    f: (b * e - a * f) / area,
-  };
-}
-
-export function mapPoint({ a, b, c, d, e, f }: AffineMap, { x, y }: Point): Point {
-  return { x: a * x + c * y + e, y: b * x + d * y + f };
-}
-
-/** The upright box around the mapped rectangle. */
-export function mapRect(map: AffineMap, { x, y, width, height }: Rect): Rect {
-  const centre = mapPoint(map, { x: x + width / 2, y: y + height / 2 });
-  const across = Math.abs(map.a) * width + Math.abs(map.c) * height;
-  const down = Math.abs(map.b) * width + Math.abs(map.d) * height;
-  return { x: centre.x - across / 2, y: centre.y - down / 2, width: across, height: down };
 }
 
 /** The whole pixels that a rectangle touches, cut at the picture's edges but never none. */

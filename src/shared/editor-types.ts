@@ -1,16 +1,12 @@
 import { clamp } from './clamp';
 import { isOneOf } from './is-one-of';
+import type { Rect, Size } from './rect';
 
 /** Clockwise quarter turns, in degrees. */
 export type Rotation = 0 | 90 | 180 | 270;
 
 /** In fractions (0..1) of the turned and straightened frame. */
-export interface CropRect {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-}
+export type CropRect = Rect;
 
 /** Applied in this order: rotate, straighten, crop. */
 export interface EditGeometry {
@@ -125,7 +121,7 @@ export function rotatedDimensions(
   height: number,
   rotation: Rotation,
   straightenDeg = 0,
-): { width: number; height: number } {
+): Size {
   const turned = rotation === 90 || rotation === 270;
   const base = turned ? { width: height, height: width } : { width, height };
   if (!straightenDeg) return base;

@@ -1,7 +1,7 @@
 import { clamp } from './clamp';
-import type { Rect, Size } from './displayed-frame';
 import type { CropRect } from './editor-types';
 import { isRecord } from './is-record';
+import type { Rect, Size } from './rect';
 
 /** In the panels' order. */
 export const WATERMARK_POSITIONS = [

@@ -2,6 +2,7 @@ import type { EditGeometry } from './editor-types';
 import type { InspectGradeKind } from './inspect-grade-classify';
 import type { PixelRect } from './preview-inspect-tiles';
 import type { ProcessParams } from './process-params';
+import type { Size } from './rect';
 
 /** What the canvas shows of the photo, for planning its detail at high zoom. */
 export interface InspectOverlayView {
@@ -13,7 +14,7 @@ export interface InspectOverlayView {
   /** The pane's longer side in device pixels. */
   physicalStageEdge: number;
   /** The preview as turned, straightened and cropped. */
-  previewDisplay: { width: number; height: number };
+  previewDisplay: Size;
   memoryPressure: boolean;
   compareEnabled: boolean;
   /** The crop tool is open. */
@@ -29,7 +30,7 @@ export interface InspectViewportRequest {
   /** The crop only when the view shows the picture cropped. */
   geometry: EditGeometry;
   /** The displayed preview frame. */
-  previewSize: { width: number; height: number };
+  previewSize: Size;
 }
 
 export type InspectViewportResult =

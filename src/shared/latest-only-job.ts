@@ -1,3 +1,5 @@
+import { errorMessage } from './error-message';
+
 export const STALE_OPEN_REQUEST = 'STALE_OPEN_REQUEST';
 
 /** Ends work that a newer request has overtaken. */
@@ -11,7 +13,7 @@ export class StaleJobError extends Error {
 /** Also of an error that has crossed the bridge, where only its text is left. */
 export function isStaleJobError(error: unknown): boolean {
   if (error instanceof StaleJobError) return true;
-  return String(error instanceof Error ? error.message : error).includes(STALE_OPEN_REQUEST);
+  return errorMessage(error).includes(STALE_OPEN_REQUEST);
 }
 
 type Job<Request, Result> = (request: Request, stillCurrent: () => boolean) => Promise<Result>;

@@ -167,7 +167,7 @@ export function syncParamsFromLayers(
   ai: AiAesthetic | null,
   manual: ManualDelta,
 ): ProcessParams {
-  return { ...params, ...combineColorGrade(ai, manual) };
+  return applyCombinedToParams(params, combineColorGrade(ai, manual));
 }
 
 /** The increment with which the sum becomes what the slider shows. */

@@ -1,10 +1,7 @@
+import type { Rect } from './rect';
+
 /** Whole pixels, x and y being the top-left corner. */
-export interface PixelRect {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-}
+export type PixelRect = Rect;
 
 /** One cell of the grid over the displayed frame: the source after rotation, straightening and crop. */
 export interface InspectTile {

@@ -1,4 +1,5 @@
 import type { RawSourceMeta } from './decode-types';
+import { errorMessage } from './error-message';
 import { isStaleJobError } from './latest-only-job';
 import type { PackedFrame } from './packed-frame';
 import type { PreviewPass } from './portrait-geometry-protocol';
@@ -44,7 +45,7 @@ export const SESSION_CHANGED = 'active session changed while rendering';
 
 /** Such an error is none for the user. Of one that has crossed the bridge, only the text is left. */
 export function isOvertaken(failure: unknown): boolean {
-  const text = failure instanceof Error ? failure.message : String(failure);
+  const text = errorMessage(failure);
   return (
     isStaleJobError(failure) ||
     [STALE_RENDER_REQUEST, SESSION_MISMATCH, SESSION_CHANGED].some((marker) => text.includes(marker))

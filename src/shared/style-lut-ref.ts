@@ -1,3 +1,4 @@
+import { errorMessage } from './error-message';
 import { fileNameOf } from './photo-files';
 
 export interface StyleLutPreset {
@@ -33,4 +34,4 @@ export function remapBundledStyleLutPath(path: string, bundled: ReadonlyMap<stri
 }
 
 export const isLikelyMissingFileError = (error: unknown): boolean =>
-  /ENOENT|no such file/i.test(error instanceof Error ? error.message : String(error));
+  /ENOENT|no such file/i.test(errorMessage(error));

@@ -88,7 +88,7 @@ export async function startBrowser(
   await writeFile(join(profile, 'Default', 'Preferences'), JSON.stringify(preferences));
   const child = spawn(program, [...browserArguments(address, profile, size), ...moreArguments], {
     // The debugging pipe is the browser's descriptors 3 and 4.
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in the terminal must reach only the application, which closes the window in good order.
     detached: process.platform !== 'win32',
     env: {
@@ -98,8 +98,15 @@ export async function startBrowser(
       ...(process.platform === 'linux' && { TMPDIR: profile }),
     },
   });
+  let lastWords = '';
+  child
+    .stderr!.setEncoding('utf8')
+    .on('data', (text: string) => (lastWords = (lastWords + text).slice(-2000)));
   const ended = new Promise<{ inOrder: boolean }>((resolve) => {
-    child.once('exit', (status) => resolve({ inOrder: status === 0 }));
+    child.once('exit', (status) => {
+      if (status) console.error(`[shell] the browser ended with status ${status}:`, lastWords);
+      resolve({ inOrder: status === 0 });
+    });
     child.once('error', (error) => {
       console.error('[shell] the browser did not start:', error);
       resolve({ inOrder: false });

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
+import { errorMessage } from '#shared/error-message';
 import { withinTime } from './closing';
 import { systemDesktop, type Desktop } from './desktop';
 import { findFolders } from './folders';
@@ -60,7 +61,7 @@ export async function openDesktopShell({ name, title }: ShellOptions): Promise<D
   async function fail(error: unknown): Promise<never> {
     if (ending) return ending;
     console.error('[shell] the window could not be opened:', error);
-    const text = error instanceof Error ? error.message : String(error);
+    const text = errorMessage(error);
     await desktop.dialogs.message({ title, text, kind: 'error' }).catch(() => {});
     return end({ status: 1 });
   }

@@ -8,11 +8,12 @@ import type { Duplex } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { contentTypeOf } from './content-types';
-import type { PageWish, ShellReply } from './page/messages';
-import type { PageStorage } from './page-storage';
+import type { PageWish, ShellReply, StorageArea } from './page/messages';
+import type { StoredItems } from './page-storage';
 import type { ShellConnection } from './port';
 import type { Schemes } from './schemes';
 
+export type PageAreas = Record<StorageArea, StoredItems>;
 type WishListener = (wish: PageWish, value: Buffer) => void;
 
 export interface PageServer {
@@ -23,7 +24,7 @@ export interface PageServer {
   /** Settles when the page has shown the secret for the first time. */
   readonly connected: Promise<void>;
   /** The page waits until the shell has prepared the window, and finds this storage. */
-  letPageIn(storage: PageStorage): void;
+  letPageIn(storage: PageAreas): void;
   /** For a new window, which has to be prepared first. */
   closeDoor(): void;
   onWish(listener: WishListener): void;
@@ -34,7 +35,7 @@ export interface PageServer {
 export async function startPageServer(page: string, schemes: Schemes): Promise<PageServer> {
   const secret = randomBytes(32).toString('hex');
   const folder = dirname(page);
-  let storage: PageStorage | null = null;
+  let storage: PageAreas | null = null;
   let openDoor = () => {};
   let mayEnter: Promise<void>;
   const closeDoor = () => void (mayEnter = new Promise((resolve) => (openDoor = resolve)));
@@ -73,7 +74,7 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
     } else if (pathname === '/storage') {
       if (request.headers['x-shell-secret'] !== secret) return refuse(response, 403);
       response.writeHead(200, { 'content-type': 'application/json' });
-      response.end(JSON.stringify(storage?.entries()));
+      response.end(JSON.stringify({ local: storage?.local.entries(), session: storage?.session.entries() }));
     } else if (pathname === '/') {
       await mayEnter;
       await sendFile(response, page);

@@ -3,12 +3,16 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { openJournal, type Journal } from './journal';
 import type { PageStorageOptions } from './port';
 
-/** What the page's local storage holds, on the disk. Values are UTF-8: some have megabytes. */
-export interface PageStorage {
+/** Values are UTF-8: some have megabytes. */
+export interface StoredItems {
   /** What the page shall find. */
   entries(): [key: string, value: string][];
   set(key: string, value: Buffer): void;
   remove(key: string): void;
+}
+
+/** What the page's local storage holds, on the disk. */
+export interface PageStorage extends StoredItems {
   /** Settles when everything set so far lies on the disk, or was refused once more. */
   written(): Promise<void>;
 }
@@ -73,7 +77,7 @@ export async function openPageStorage(
   }
 
   return {
-    entries: () => [...values].map(([key, value]) => [key, value.toString()]),
+    entries: () => entriesOf(values),
     set(key, value) {
       if (values.get(key)?.equals(value)) return;
       values.set(key, value);
@@ -93,6 +97,19 @@ export async function openPageStorage(
     },
   };
 }
+
+/** What the page's session storage holds: it lasts as long as this process. */
+export function createSessionItems(): StoredItems {
+  const values = new Map<string, Buffer>();
+  return {
+    entries: () => entriesOf(values),
+    set: (key, value) => void values.set(key, value),
+    remove: (key) => void values.delete(key),
+  };
+}
+
+const entriesOf = (values: ReadonlyMap<string, Buffer>) =>
+  [...values].map(([key, value]): [string, string] => [key, value.toString()]);
 
 function storedForm(
   key: string,

@@ -5,8 +5,8 @@ import { answerUnloadQuestions, letPageFinish, withinTime, type LeavingListeners
 import type { DevTools, DevToolsSession } from './devtools';
 import { resolveFilePaths } from './file-paths';
 import type { ShellSetup } from './page/messages';
-import { startPageServer, type PageServer } from './page-server';
-import { openPageStorage, type PageStorage } from './page-storage';
+import { startPageServer, type PageAreas, type PageServer } from './page-server';
+import { createSessionItems, openPageStorage } from './page-storage';
 import type { ShellWindow, WindowOptions } from './port';
 import { answerPausedRequests, type Schemes } from './schemes';
 import { keepWindowSize, maximizeWindow, raiseWindow, readWindowSize } from './window-size';
@@ -41,6 +41,7 @@ export async function openBrowserWindow(
     openPageStorage(options.storage, () => tellStorageFailure()),
     startPageServer(options.page, schemes),
   ]);
+  const areas: PageAreas = { local: storage, session: createSessionItems() };
   const setup: ShellSetup = {
     secret: server.secret,
     settings: options.settings,
@@ -66,7 +67,7 @@ export async function openBrowserWindow(
     tellStorageFailure = () =>
       page.tell('Runtime.evaluate', { expression: `dispatchEvent(new Event('pellux:storage-failed'))` });
     answerUnloadQuestions(page, server.origin, surroundings);
-    answerWishes(page, server, storage, openOutside);
+    answerWishes(page, server, areas, openOutside);
     await Promise.all([
       page.send('Page.enable'),
       answerPausedRequests(page, schemes),
@@ -74,7 +75,7 @@ export async function openBrowserWindow(
       injectScript(page, server.origin, `const shellSetup = ${JSON.stringify(setup)};\n${preload}`),
     ]);
     if (size.maximized) await maximizeWindow(devTools, targetId);
-    server.letPageIn(storage);
+    server.letPageIn(areas);
     return { browser, devTools, page, targetId };
   }
 
@@ -169,13 +170,13 @@ async function injectScript(page: DevToolsSession, origin: string, script: strin
 function answerWishes(
   page: DevToolsSession,
   server: PageServer,
-  storage: PageStorage,
+  areas: PageAreas,
   openOutside: (address: string) => void,
 ) {
   server.onWish((wish, value) => {
     if (wish.wish === 'open') openOutside(wish.address);
-    else if (wish.wish === 'store') storage.set(wish.key, value);
-    else if (wish.wish === 'forget') storage.remove(wish.key);
+    else if (wish.wish === 'store') areas[wish.area].set(wish.key, value);
+    else if (wish.wish === 'forget') areas[wish.area].remove(wish.key);
     else {
       resolveFilePaths(page, server.secret, wish.id).then(
         (paths) => server.reply({ id: wish.id, paths }),

@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { copyFile, mkdir, mkdtemp, rename, rm, statfs, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, mkdtemp, readdir, rename, rm, statfs, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, parse } from 'node:path';
 import sharp from 'sharp';
@@ -43,7 +43,23 @@ async function shoot(folder: string) {
 const button = ({ page }: LaunchedApp, name: string) => page.getByRole('button', { name, exact: true });
 const cell = ({ page }: LaunchedApp, name: string) => page.getByRole('option', { name, exact: true });
 const slider = ({ page }: LaunchedApp, name: string) => page.getByRole('slider', { name });
+/** Those whose picture has come. */
+const thumbnails = ({ page }: LaunchedApp) =>
+  page
+    .getByRole('option')
+    .evaluateAll((cells) => cells.filter((found) => found.querySelector('img')?.naturalWidth).length);
 const closed = ({ page }: LaunchedApp) => page.getByRole('dialog').waitFor({ state: 'detached' });
+
+/** From the middle to a share of the slider's width. The hand stays on it. */
+async function drag(app: LaunchedApp, name: string, share: number) {
+  const { x, y, width, height } = (await slider(app, name).boundingBox())!;
+  await app.page.mouse.move(x + width / 2, y + height / 2);
+  await app.page.mouse.down();
+  await app.page.mouse.move(x + share * width, y + height / 2, { steps: 20 });
+}
+
+/** By the rule, the last second before a death may be lost. */
+const aSecondLater = ({ page }: LaunchedApp) => page.waitForTimeout(1000);
 
 async function signIn(app: LaunchedApp) {
   const { page } = app;
@@ -87,11 +103,7 @@ test('a photographer goes from the first start to delivered files, and finds all
   await signIn(app);
   await app.dropFiles([folder], { x: 640, y: 600 });
   await app.page.getByRole('tab', { name: '图库' }).click();
-  const thumbnails = () =>
-    app.page
-      .getByRole('option')
-      .evaluateAll((cells) => cells.filter((found) => found.querySelector('img')?.naturalWidth).length);
-  await expect.poll(thumbnails).toBe(NAMES.length);
+  await expect.poll(() => thumbnails(app)).toBe(NAMES.length);
   await cell(app, 'IMG_2.jpg').click();
   for (const key of ['5', 'p', 'ArrowRight', '3', '6']) await app.page.keyboard.press(key);
   const marks = () =>
@@ -103,10 +115,7 @@ test('a photographer goes from the first start to delivered files, and finds all
   await app.page.getByRole('tab', { name: '精修' }).click();
   for (const name of [...NAMES, NAMES[0]]) await cell(app, name).click();
   await button(app, '影调').click();
-  const track = (await slider(app, '曝光').boundingBox())!;
-  await app.page.mouse.move(track.x + track.width / 2, track.y + track.height / 2);
-  await app.page.mouse.down();
-  await app.page.mouse.move(track.x + 0.6 * track.width, track.y + track.height / 2, { steps: 20 });
+  await drag(app, '曝光', 0.6);
   await app.page.mouse.up();
   await slider(app, '对比度').press('PageUp');
   await slider(app, '高光').press('PageDown');
@@ -166,9 +175,15 @@ test('whatever dies on the way, all that was done a second before is there', asy
   const listen = () => (app.desktop.notify = (_title: string, text: string) => told.push(text));
   listen();
 
+  const showTone = () => app.page.getByRole('button', { name: '影调' }).click();
   const openPhoto = async () => {
     await cell(app, 'IMG_2.jpg').click();
-    await app.page.getByRole('button', { name: '影调' }).click();
+    await showTone();
+  };
+  const killBrowser = async () => {
+    const nextPage = app.nextPage();
+    killChild(app, 'remote-debugging-pipe');
+    app = { ...app, page: await nextPage };
   };
   await button(app, '打开照片').first().waitFor();
   await app.dropFiles([folder], { x: 640, y: 600 });
@@ -181,12 +196,9 @@ test('whatever dies on the way, all that was done a second before is there', asy
       await cell(app, 'IMG_2.jpg').click();
     },
     async 对比度() {
-      const nextPage = app.nextPage();
-      killChild(app, 'remote-debugging-pipe');
-      app = { ...app, page: await nextPage };
-      await button(app, '我已添加客服，开始使用').click();
-      await button(app, '婚礼').click();
-      await openPhoto();
+      await killBrowser();
+      // The photographer is where they were.
+      await showTone();
     },
     async 高光() {
       killChild(app, 'album-service');
@@ -207,7 +219,7 @@ test('whatever dies on the way, all that was done a second before is there', asy
     await slider(app, name).press('PageUp');
     await app.page.getByRole('button', { name: `${moved.length + 1}星` }).click();
     moved.push(name);
-    await app.page.waitForTimeout(1000);
+    await aSecondLater(app);
     await die();
     const values = () => Promise.all(moved.map((key) => slider(app, key).getAttribute('aria-valuenow')));
     await expect.poll(values, { message: name }).toEqual(moved.map(() => '0.1'));
@@ -215,15 +227,73 @@ test('whatever dies on the way, all that was done a second before is there', asy
     expect(await stars.getAttribute('aria-pressed'), name).toBe('true');
     await expect.poll(() => app.page.getByRole('img', { name: '效果图' }).count()).toBe(1);
   }
-  expect(told).toEqual(['窗口意外关闭，已重新打开。']);
+
+  await drag(app, '对比度', 0.8);
+  const dragged = await slider(app, '对比度').getAttribute('aria-valuenow');
+  expect(Number(dragged)).toBeGreaterThan(0.5);
+  await aSecondLater(app);
+  await killBrowser();
+  await showTone();
+  await expect.poll(() => slider(app, '对比度').getAttribute('aria-valuenow')).toBe(dragged);
+  expect(told).toEqual(Array(2).fill('窗口意外关闭，已重新打开。'));
 
   // The card with the photos is pulled out, and put back.
   await rename(folder, `${folder} 2`);
   await cell(app, 'ảnh cưới.jpg').click();
   await app.page.getByText('照片已被移动或删除').waitFor();
   await rename(`${folder} 2`, folder);
+  await app.page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await app.page.getByText('照片已被移动或删除').waitFor({ state: 'detached' });
   await cell(app, 'IMG_2.jpg').click();
   await expect.poll(() => slider(app, '阴影').getAttribute('aria-valuenow')).toBe('0.1');
+  await app.quit();
+  await removeDataDir(dataDir);
+}, 180_000);
+
+test('an import and an export that were cut short leave nothing half done, and can be done again', async () => {
+  let app = await launchApp({ signedIn: true });
+  const { dataDir } = app;
+  const folder = join(dataDir, '婚礼');
+  const target = join(dataDir, '成片');
+  await mkdir(target);
+  await shoot(folder);
+  const restart = async () => {
+    await app.kill();
+    app = await launchApp({ dataDir });
+    await button(app, '打开照片').first().waitFor();
+  };
+
+  await button(app, '打开照片').first().waitFor();
+  await app.dropFiles([folder], { x: 640, y: 600 });
+  await app.page.getByRole('dialog', { name: '导入图片' }).waitFor();
+  await restart();
+
+  await app.dropFiles([folder], { x: 640, y: 600 });
+  await app.page.getByRole('dialog', { name: '导入图片' }).waitFor();
+  killChild(app, 'library-worker');
+  await app.page.getByRole('tab', { name: '图库' }).click();
+  await expect.poll(() => thumbnails(app)).toBe(NAMES.length);
+
+  const exportAll = async () => {
+    await cell(app, 'IMG_2.jpg').click();
+    await app.page.keyboard.press('Control+a');
+    app.desktop.openFolder = () => target;
+    await app.page.getByRole('button', { name: /^批量导出/ }).click();
+    await button(app, '开始导出').click();
+  };
+  await exportAll();
+  const exported = async () => (await readdir(target)).filter((name) => name.endsWith('.jpg'));
+  await expect.poll(exported, { interval: 10 }).not.toEqual([]);
+  await restart();
+  const finished = await exported();
+  await button(app, '婚礼').click();
+  await app.page.getByRole('tab', { name: '图库' }).click();
+  await exportAll();
+  await app.page.getByText(`完成：成功 ${NAMES.length} 张`).first().waitFor();
+  const names = await exported();
+  expect(names).toHaveLength(finished.length + NAMES.length);
+  expect((await readdir(target)).filter((name) => name.startsWith('.'))).toEqual([]);
+  for (const name of names) await sharp(join(target, name)).stats();
   await app.quit();
   await removeDataDir(dataDir);
 }, 180_000);
@@ -251,8 +321,7 @@ test('a full disk is told, and what could not be written then is written later',
     await slider(app, '曝光').press('PageUp');
     await app.page.getByText('修图保存失败').first().waitFor();
     await app.page.getByRole('button', { name: '5星' }).click();
-    await app.page.waitForTimeout(1500);
-    await app.page.screenshot({ path: '/tmp/b/full.png' });
+    await aSecondLater(app);
     await rm(join(dataDir, 'filler'));
     await app.quit();
 

@@ -1,4 +1,5 @@
 import { writeFile } from 'node:fs/promises';
+import { linearFromSrgb } from '#shared/srgb';
 
 /** From CIE XYZ to the colours of a made-up sensor, row by row. */
 const COLOR_MATRIX = [0.8924, -0.1041, -0.176, -0.4317, 1.211, 0.2492, -0.0412, 0.1105, 0.6489];
@@ -56,10 +57,7 @@ export function encodeDng({ width, height, rgb }: DngPicture, options: DngOption
   );
   const brightest = Math.max(...neutral);
 
-  const linear = Float32Array.from({ length: 256 }, (_, i) => {
-    const v = i / 255;
-    return v <= 0.04045 ? v / 12.92 : ((v + 0.055) / 1.055) ** 2.4;
-  });
+  const linear = Float32Array.from({ length: 256 }, (_, i) => linearFromSrgb(i / 255));
   const scale = ((WHITE - BLACK) * exposure) / brightest;
   const mosaic = new Uint16Array(width * height);
   let random = 1;

@@ -8,6 +8,7 @@ import {
 } from '#shared/editor-types';
 import { isRawFile } from '#shared/photo-files';
 import type { PixelRect } from '#shared/preview-inspect-tiles';
+import type { Size } from '#shared/rect';
 import { readRawPreview } from '#pellux-native';
 import { decodeRawSource } from './decode-raw';
 import {
@@ -139,10 +140,7 @@ export async function decodeImageRegion(sourcePath: string, region: PixelRect): 
 }
 
 /** Upright and in full resolution; the fallback for a file that can't be read. */
-export async function sourceSizeOfFile(
-  sourcePath: string,
-  fallback: { width: number; height: number },
-): Promise<{ width: number; height: number }> {
+export async function sourceSizeOfFile(sourcePath: string, fallback: Size): Promise<Size> {
   try {
     if (await isCameraFile(sourcePath)) return await sensorSize(sourcePath);
     return await sizeOfPhoto(sourcePath);

@@ -1,8 +1,9 @@
 import { framePicture } from '#pellux-native';
 import type { FramePlacement } from '#shared/color-grade-types';
-import { displayedFrame, type Size } from '#shared/displayed-frame';
+import { displayedFrame } from '#shared/displayed-frame';
 import { defaultGeometry, type CropRect, type EditGeometry, type Rotation } from '#shared/editor-types';
 import type { RgbFrame } from '#shared/pixel-frames';
+import type { Size } from '#shared/rect';
 
 /** The picture as the user framed it: turned, straightened, cropped. Without any of it, the very buffer given. */
 export async function applyGeometry(

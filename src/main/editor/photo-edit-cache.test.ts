@@ -15,13 +15,8 @@ import { defaultGeometry } from '#shared/editor-types';
 import { GRADE_SCHEMA_VERSION, identityManualDelta } from '#shared/layered-color-grade';
 import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import { photoIdForPath } from '#shared/photo-id';
-import {
-  deletePhotoEdit,
-  findPhotoEdit,
-  photoEditsWritten,
-  readPhotoEdit,
-  writePhotoEdit,
-} from './photo-edit-cache';
+import { turnsDone } from '../file-turns';
+import { deletePhotoEdit, findPhotoEdit, readPhotoEdit, writePhotoEdit } from './photo-edit-cache';
 
 let folder: string;
 beforeEach(() => (folder = mkdtempSync(join(tmpdir(), 'pellux-edits-'))));
@@ -56,7 +51,7 @@ test('the newest edit is the one that stays, and nothing else is left in the fol
 
   // The process may end right after the last change.
   void writePhotoEdit(folder, 'a', editWith(0.6));
-  await photoEditsWritten();
+  await turnsDone();
   expect(readdirSync(folder)).toEqual(['a.json']);
 });
 

@@ -8,6 +8,7 @@ import { normalizeParamsForReshapeReplay } from '#shared/reshape-engine';
 import type { ShellFolders } from '#shell/port';
 import { readIfThere } from '#shell/read-if-there';
 import { replaceFile } from '#shell/replace-file';
+import { inTurn } from '../file-turns';
 
 export const photoEditFolder = ({ data }: Pick<ShellFolders, 'data'>) => join(data, 'photo-edits');
 
@@ -18,22 +19,6 @@ const photoEditFile = (folder: string, photoId: string) => join(folder, `${photo
  * read again by then: the page goes on without it.
  */
 const readable = new Map<string, boolean>();
-
-/** The last operation on each file; the next one waits for it, so that the newest edit is the one that stays. */
-const chains = new Map<string, Promise<unknown>>();
-
-function inTurn<Result>(file: string, run: () => Promise<Result>): Promise<Result> {
-  const turn = (chains.get(file) ?? Promise.resolve()).then(run, run);
-  chains.set(file, turn);
-  const forget = () => void (chains.get(file) === turn && chains.delete(file));
-  turn.then(forget, forget);
-  return turn;
-}
-
-/** For the end of the process, which must not overtake an edit on its way to the disk. */
-export async function photoEditsWritten() {
-  await Promise.allSettled(chains.values());
-}
 
 export async function writePhotoEdit(folder: string, photoId: string, edit: PersistedPhotoEdit) {
   const text = JSON.stringify(edit);

@@ -1,3 +1,4 @@
+import { errorMessage } from '#shared/error-message';
 import { libraryTasks } from './library-tasks';
 import type { WorkerReply, WorkerRequest } from './worker-process';
 
@@ -11,7 +12,7 @@ async function answer({ id, task, args }: WorkerRequest) {
   try {
     reply = { id, result: await tasks[task](...(args as never[])) };
   } catch (error) {
-    reply = { id, error: error instanceof Error ? error.message : String(error) };
+    reply = { id, error: errorMessage(error) };
   }
   // The application may have ended meanwhile.
   process.send!(reply, undefined, undefined, () => {});

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { LibraryPhoto } from '#shared/library-types';
 import { readIfThere } from '#shell/read-if-there';
 import { replaceFile } from '#shell/replace-file';
+import { inTurn } from '../file-turns';
 
 /** What file systems allow for one name. */
 const MAX_NAME_LENGTH = 255;
@@ -42,21 +43,11 @@ export function parsePhotoIndex(text: Buffer): LibraryPhoto[] | null {
   return null;
 }
 
-const lastWrites = new Map<string, Promise<void>>();
-
-/** Writes to one project's index follow each other in the order of the calls. */
 export function writePhotoIndex(
   folder: string,
   projectId: string,
   photos: readonly LibraryPhoto[],
 ): Promise<void> {
   const path = photoIndexPath(folder, projectId);
-  const write = async () => replaceFile(path, JSON.stringify(photos));
-  const mine = (lastWrites.get(path) ?? Promise.resolve()).then(write, write);
-  lastWrites.set(path, mine);
-  const forget = () => {
-    if (lastWrites.get(path) === mine) lastWrites.delete(path);
-  };
-  mine.then(forget, forget);
-  return mine;
+  return inTurn(path, async () => replaceFile(path, JSON.stringify(photos)));
 }

@@ -1,9 +1,19 @@
 import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { isLegacyPathDerivedPhotoId, isOpaquePhotoId } from '#shared/photo-id';
 import type { SchemeHandler } from '#shell/port';
 import { runScan } from './library-processes';
 import type { PhotoThumbRegistry } from './photo-thumb-registry';
-import { getThumbnailPath, ThumbNotStoredError, ThumbQueueOverflowError } from './thumbnails';
+import {
+  getThumbnailPath,
+  thumbCacheFileName,
+  ThumbNotStoredError,
+  ThumbQueueOverflowError,
+} from './thumbnails';
+
+/** A drive that sleeps or is away may take minutes: what is known of its photos shows meanwhile. */
+const SLOW_DRIVE_MS = 1000;
 
 export type ThumbResolution =
   | { ok: true; assetId: string; sourcePath: string; kind: 'photo-source' }
@@ -51,16 +61,15 @@ export function serveThumbnails(registry: PhotoThumbRegistry, cacheFolder: strin
     if (!found.ok) return { status: found.status };
     const priority = Number(url.searchParams.get('pri')) || 0;
     const edge = url.searchParams.get('edge') === '640' ? 640 : 480;
+    const { assetId, sourcePath } = found;
     try {
-      const mtimeMs = await runScan('modifiedAt', found.sourcePath);
-      const path = await getThumbnailPath(
-        cacheFolder,
-        found.assetId,
-        found.sourcePath,
-        mtimeMs,
-        priority,
-        edge,
-      );
+      const modifiedAt = runScan('modifiedAt', sourcePath);
+      const isSlow = await Promise.race([modifiedAt.then(() => false), sleep(SLOW_DRIVE_MS, true)]);
+      if (isSlow) {
+        const stored = await readFile(join(cacheFolder, thumbCacheFileName(assetId, edge))).catch(() => null);
+        if (stored) return { status: 200, body: stored };
+      }
+      const path = await getThumbnailPath(cacheFolder, assetId, sourcePath, await modifiedAt, priority, edge);
       return { status: 200, body: await readFile(path) };
     } catch (error) {
       if (error instanceof ThumbNotStoredError) return { status: 200, body: error.picture };

@@ -9,12 +9,9 @@ export class ThumbQueueOverflowError extends Error {
   override name = 'ThumbQueueOverflowError';
 }
 
-export interface QueuedWork {
+interface Waiting {
   /** The larger is served first. */
   priority: number;
-}
-
-interface Waiting extends QueuedWork {
   start(): void;
   drop(): void;
 }

@@ -85,7 +85,8 @@ test('an installed application downloads the update, proves it and hands it to t
   expect(steps.length).toBeGreaterThan(3);
   expect(steps).toEqual([...new Set(steps)].sort((a, b) => a - b));
 
-  expect(app['app:quitAndInstall']()).toEqual({ ok: true });
+  for (let presses = 0; presses < 2; presses++) expect(app['app:quitAndInstall']()).toEqual({ ok: true });
+  expect(app.installed).toHaveLength(1);
   expect(file.equals(await readFile(app.installed[0]))).toBe(true);
   expect(app.opened).toEqual([]);
 });

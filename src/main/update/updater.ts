@@ -28,6 +28,7 @@ export function createUpdater(options: UpdaterOptions) {
   let sha256 = '';
   let installer = '';
   let running: Promise<void> | undefined;
+  let isEnding = false;
 
   function show(next: UpdateStatus) {
     status = next;
@@ -111,7 +112,9 @@ export function createUpdater(options: UpdaterOptions) {
       'app:openUpdateDownload': openDownload,
       'app:quitAndInstall': () => {
         if (status.state !== 'downloaded') return { ok: false, message: '更新尚未下载完成' };
-        options.install(installer);
+        // The last edits may take their time, and the button still works.
+        if (!isEnding) options.install(installer);
+        isEnding = true;
         return { ok: true };
       },
     } satisfies Partial<RequestHandlers>,

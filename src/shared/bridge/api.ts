@@ -1,4 +1,5 @@
 import type { EyeBlinkRequest, EyeBlinkResult } from '../culling-types';
+import { errorMessage } from '../error-message';
 import { channelEntries, type Api } from './channels';
 
 /** What carries the page's calls to the main process. */
@@ -49,7 +50,7 @@ function answerEyeBlinks(transport: BridgeTransport, handler: EyeBlinkHandler): 
         minEyeOpenness: 1,
         smileExempt: false,
         faces: [],
-        error: (error as Error | null)?.message || String(error),
+        error: errorMessage(error),
       });
     }
   });

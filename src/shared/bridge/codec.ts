@@ -82,7 +82,7 @@ export function encodeMessage(message: unknown): Uint8Array[] {
     }
     if (value instanceof JsonText) return addBytes('json', value.bytes, value.bytes.byteLength);
     if (value instanceof ArrayBuffer) return addBytes('ArrayBuffer', new Uint8Array(value), value.byteLength);
-    if (!Array.isArray(value) && !isRecord(value)) throw refuse(value.constructor?.name ?? 'value');
+    if (!Array.isArray(value) && !isPlainObject(value)) throw refuse(value.constructor?.name ?? 'value');
 
     let copy: Record<string | number, unknown> | null = null;
     for (const key of Array.isArray(value) ? value.keys() : Object.keys(value)) {
@@ -112,12 +112,12 @@ function isPlain(value: unknown): boolean {
     for (const entry of value) if (!isPlain(entry)) return false;
     return true;
   }
-  if (ArrayBuffer.isView(value) || !isRecord(value)) return false;
+  if (ArrayBuffer.isView(value) || !isPlainObject(value)) return false;
   for (const key in value) if (!isPlain((value as Record<string, unknown>)[key])) return false;
   return true;
 }
 
-function isRecord(value: object): boolean {
+function isPlainObject(value: object): boolean {
   const prototype = Object.getPrototypeOf(value);
   return prototype === null || Object.getPrototypeOf(prototype) === null;
 }

@@ -1,8 +1,10 @@
+import { errorMessage } from '../error-message';
 import { buildApi, type BridgeTransport } from './api';
 import { joinBytes } from '../join-bytes';
 import type { Api } from './channels';
 import { decodeMessage, encodeMessage } from './codec';
 import type { BridgeRegistry } from './registry';
+import { remoteFailureText } from './remote-failure';
 
 /** One end of a road for whole binary messages. */
 export interface BridgeConnection {
@@ -29,7 +31,7 @@ export function serveConnection(registry: BridgeRegistry, connection: BridgeConn
     try {
       send(connection, { kind: 'answer', id, value: await registry.answer(channel, args) });
     } catch (error) {
-      send(connection, { kind: 'failure', id, message: (error as Error | null)?.message || String(error) });
+      send(connection, { kind: 'failure', id, message: errorMessage(error) });
     }
   }
   return registry.onPush((channel, payload) => send(connection, { kind: 'push', channel, payload }));
@@ -61,8 +63,7 @@ export function connectTransport(connection: BridgeConnection, page: PageEnd): B
       const call = waiting.get(message.id);
       waiting.delete(message.id);
       if (message.kind === 'answer') call?.resolve(message.value);
-      else
-        call?.reject(new Error(`Error invoking remote method '${call.channel}': Error: ${message.message}`));
+      else call?.reject(new Error(remoteFailureText(call.channel, message.message)));
     }
   });
 

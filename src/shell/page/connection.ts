@@ -1,10 +1,10 @@
 import { joinBytes } from '#shared/join-bytes';
-import type { PageWish, ShellReply } from './messages';
+import type { PageWish, ShellReply, StorageArea } from './messages';
 import type { ShellPage } from './port';
 
 export type Shell = ShellPage['connection'] & {
   wish(wish: PageWish): void;
-  store(key: string, value: string): void;
+  store(area: StorageArea, key: string, value: string): void;
   onReply(listener: (reply: ShellReply) => void): void;
 };
 
@@ -38,7 +38,7 @@ export function connectToShell(secret: string): Shell {
       for (const message of unheard.splice(0)) listener(message);
     },
     wish: (wish) => send(JSON.stringify(wish)),
-    store: (key, value) => send(`${JSON.stringify({ wish: 'store', key })}\n${value}`),
+    store: (area, key, value) => send(`${JSON.stringify({ wish: 'store', area, key })}\n${value}`),
     onReply(listener) {
       hearReply = listener;
     },

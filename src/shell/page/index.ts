@@ -4,13 +4,13 @@ import { pathForFile, resolvePathsOfFiles } from './files';
 import type { ShellSetup } from './messages';
 import type { ShellPage } from './port';
 import { fetchSchemes } from './schemes';
-import { keepLocalStorage } from './storage';
+import { keepStorage } from './storage';
 
 /** The shell wraps the built script in a function that declares this: no global carries it. */
 declare const shellSetup: ShellSetup;
 
 const shell = connectToShell(shellSetup.secret);
-keepLocalStorage(shellSetup.secret, shell);
+keepStorage(shellSetup.secret, shell);
 fetchSchemes(shellSetup);
 resolvePathsOfFiles(shellSetup.secret, shell);
 leaveBrowserHabits(shellSetup.mac, shell);

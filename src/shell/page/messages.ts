@@ -9,11 +9,13 @@ export interface ShellSetup {
   mac: boolean;
 }
 
+export type StorageArea = 'local' | 'session';
+
 /** Text messages are the shell's own; binary ones are the application's. */
 export type PageWish =
   | { wish: 'paths'; id: number }
   | { wish: 'open'; address: string }
-  | { wish: 'forget'; key: string }
+  | { wish: 'forget'; area: StorageArea; key: string }
   /** After a line break follows the value as it is: it may have megabytes. */
-  | { wish: 'store'; key: string };
+  | { wish: 'store'; area: StorageArea; key: string };
 export type ShellReply = { id: number; paths: string[] };

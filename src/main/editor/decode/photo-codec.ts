@@ -1,8 +1,8 @@
 import { open } from 'node:fs/promises';
 import sharp, { type Sharp } from 'sharp';
-import type { Size } from '#shared/displayed-frame';
 import { isRawFile } from '#shared/photo-files';
 import type { PixelRect } from '#shared/preview-inspect-tiles';
+import type { Size } from '#shared/rect';
 import { framePicture, heifSize, readHeif } from '#pellux-native';
 import { SIGNATURE_BYTES, sniffImageKindFromBytes, type ImageKind } from '../../library/image-sniff';
 
@@ -35,7 +35,7 @@ export async function openPhoto(sourcePath: string): Promise<Sharp> {
 }
 
 /** Upright and in full, without decoding it. */
-export async function sizeOfPhoto(sourcePath: string): Promise<{ width: number; height: number }> {
+export async function sizeOfPhoto(sourcePath: string): Promise<Size> {
   if ((await imageKindOf(sourcePath)) === 'heic') return heifSize(sourcePath);
   const { width, height } = (await (await openPhoto(sourcePath)).metadata()).autoOrient;
   return { width, height };

@@ -1,6 +1,6 @@
 import { crc32 } from 'node:zlib';
 import type { ExportImageFormat } from '#shared/export-types';
-import type { Size } from '#shared/displayed-frame';
+import type { Size } from '#shared/rect';
 import { EXIF_DIRECTORY, GPS_DIRECTORY, type CaptureData } from './capture-data';
 import { longEntry, writeDirectory, type ExifEntry } from './exif-directories';
 

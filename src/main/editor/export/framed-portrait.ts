@@ -1,16 +1,10 @@
+import { invert, mapPoint, type AffineMap } from '#shared/affine-map';
 import type { BodyPoseGeom } from '#shared/body-pose';
 import { clamp } from '#shared/clamp';
-import {
-  displayedFrame,
-  invert,
-  mapPoint,
-  pictureToFrame,
-  UNIT,
-  type AffineMap,
-  type Size,
-} from '#shared/displayed-frame';
+import { displayedFrame, pictureToFrame, UNIT } from '#shared/displayed-frame';
 import type { EditGeometry } from '#shared/editor-types';
 import type { FaceGeom } from '#shared/face-geom';
+import type { Size } from '#shared/rect';
 
 interface Portrait {
   faceGeoms?: readonly FaceGeom[] | null;

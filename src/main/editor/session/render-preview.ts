@@ -1,4 +1,3 @@
-import type { Size } from '#shared/displayed-frame';
 import { defaultGeometry } from '#shared/editor-types';
 import { validateRenderPreviewRequest } from '#shared/ipc-validators';
 import type { RgbFrame } from '#shared/pixel-frames';
@@ -14,6 +13,7 @@ import {
   type ProcessParams,
 } from '#shared/process-params';
 import { paramsForRawWbPreview } from '#shared/raw-wb-kelvin';
+import type { Size } from '#shared/rect';
 import { colorGradeCacheKey } from '../color-grade-cache';
 import { safetyProfileForAutoColorBase } from '../color-grade-safety';
 import { lensCorrectWarning } from '../decode-raw';

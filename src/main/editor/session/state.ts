@@ -9,6 +9,7 @@ import type { RgbFrame } from '#shared/pixel-frames';
 import { isPreviewSessionMatch } from '#shared/portrait-geometry-protocol';
 import { SESSION_MISMATCH } from '#shared/preview-session-types';
 import type { PreviewStageReport } from '#shared/preview-stage';
+import type { Size } from '#shared/rect';
 import type { MatteKind } from '../matte-cache';
 import type { StageCache } from '../stages/stage-cache';
 
@@ -19,7 +20,7 @@ export interface Session {
   longEdge: number;
   raw: Required<RawDecodeOptions>;
   preview: DecodedPreview;
-  sourceSize: { width: number; height: number };
+  sourceSize: Size;
   /** The photo's mattes and portrait data, whatever the size it is decoded at. */
   matteKey: string;
 

@@ -1,5 +1,7 @@
 import { AI_USER_COPY, type AiFailure, type AiFailureCode } from '#shared/ai-runtime';
 import type { AutoColorParams } from '#shared/auto-color-types';
+import { isRemoteFailureText } from '#shared/bridge/remote-failure';
+import { errorMessage } from '#shared/error-message';
 import { isRecord } from '#shared/is-record';
 
 /** A failed AI operation, with what the user is told about it. */
@@ -35,8 +37,8 @@ export function unwrapAutoColorIpc(answer: unknown): AutoColorParams {
 /** The user never reads a raw error text. */
 export function failureFromUnknown(error: unknown): AiFailure {
   if (error instanceof AutoColorIpcError) return error.failure;
-  const text = error instanceof Error ? error.message : String(error);
-  return /error invoking remote method/i.test(text)
+  const text = errorMessage(error);
+  return isRemoteFailureText(text)
     ? ownFailure('AI_RUNTIME_MISSING', true, 'AI-IPC')
     : ownFailure('AI_INIT_FAILED', false, 'AI-UNKNOWN');
 }

@@ -1,5 +1,5 @@
 import { clamp } from '#shared/clamp';
-import type { Point, Size } from '#shared/displayed-frame';
+import type { Point, Size } from '#shared/rect';
 
 /** The geometry of zooming and scrolling the preview, alone or in two panes that scroll together. */
 

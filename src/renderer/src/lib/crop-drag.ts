@@ -1,6 +1,6 @@
 import { clamp } from '#shared/clamp';
-import type { Size } from '#shared/displayed-frame';
 import type { CropRect } from '#shared/editor-types';
+import type { Size } from '#shared/rect';
 
 /** The smallest side that a corner drag leaves, as a fraction of the frame. */
 export const MIN_CROP_SIZE = 0.05;

@@ -1,12 +1,11 @@
-import type { AuthSession, AuthUser } from '#shared/auth-types';
+import { AUTH_STORAGE_KEY, type AuthSession, type AuthUser } from '#shared/auth-types';
 import { isRecord } from '#shared/is-record';
-
-/** The desktop shell keeps this key's value encrypted on the disk. */
-const STORAGE_KEY = 'orvane.auth.v1';
 
 export function loadPersistedSession(): AuthSession | null {
   try {
-    const stored = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? 'null') as Partial<AuthSession> | null;
+    const stored = JSON.parse(
+      localStorage.getItem(AUTH_STORAGE_KEY) ?? 'null',
+    ) as Partial<AuthSession> | null;
     if (!stored || typeof stored.token !== 'string' || !stored.token) return null;
     return {
       token: stored.token,
@@ -22,8 +21,12 @@ export function loadPersistedSession(): AuthSession | null {
 
 export function persistSession(token: string | null, user: AuthUser | null, expiresAt: number | null) {
   try {
-    if (!token) localStorage.removeItem(STORAGE_KEY);
-    else localStorage.setItem(STORAGE_KEY, JSON.stringify({ token, user, ...(expiresAt && { expiresAt }) }));
+    if (!token) localStorage.removeItem(AUTH_STORAGE_KEY);
+    else
+      localStorage.setItem(
+        AUTH_STORAGE_KEY,
+        JSON.stringify({ token, user, ...(expiresAt && { expiresAt }) }),
+      );
   } catch (error) {
     console.error('[auth] failed to persist session:', error);
   }

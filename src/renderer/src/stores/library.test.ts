@@ -125,6 +125,14 @@ test.each([
   expect(library.selectedPhotoId).toBe(next ?? selected);
 });
 
+test('the photo that takes the place of a removed one is its neighbour on the screen', () => {
+  library.setMarks(['d', 'b'], { rating: 5 });
+  library.setSortKey('rating');
+  library.selectPhoto('d');
+  expect(ids(library.sortedPhotos)).toBe('b d a c');
+  expect(library.removePhotoFromProject('d')).toBe('a');
+});
+
 test('undoing culling marks leaves alone what was marked by hand since', () => {
   const decide = (photoId: string, bucket: string) =>
     ({ photoId, buckets: [bucket], score: 1 }) as unknown as CullingDecision;

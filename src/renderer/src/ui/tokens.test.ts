@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { linearFromSrgb } from '#shared/srgb';
 
 const css = readFileSync(new URL('./tokens.css', import.meta.url), 'utf8');
 const [dark, light] = css.split('@media (prefers-color-scheme: light)').map(colours);
@@ -9,10 +10,7 @@ function colours(part: string): Record<string, string> {
 }
 
 function luminance(hex: string): number {
-  const [r, g, b] = [1, 3, 5].map((at) => {
-    const channel = parseInt(hex.slice(at, at + 2), 16) / 255;
-    return channel <= 0.04045 ? channel / 12.92 : ((channel + 0.055) / 1.055) ** 2.4;
-  });
+  const [r, g, b] = [1, 3, 5].map((at) => linearFromSrgb(parseInt(hex.slice(at, at + 2), 16) / 255));
   return 0.2126 * r + 0.7152 * g + 0.0722 * b;
 }
 

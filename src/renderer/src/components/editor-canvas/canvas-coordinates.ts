@@ -1,13 +1,6 @@
-import {
-  displayedFrame,
-  invert,
-  mapPoint,
-  mapRect,
-  pictureToFrame,
-  UNIT,
-  type Point,
-  type Rect,
-} from '#shared/displayed-frame';
+import { invert, mapPoint, mapRect } from '#shared/affine-map';
+import { displayedFrame, pictureToFrame, UNIT } from '#shared/displayed-frame';
+import type { Point, Rect } from '#shared/rect';
 import { clampUnit } from '../../lib/compare-viewport';
 import type { FrameView } from './frame-view';
 

@@ -1,5 +1,6 @@
-import { displayedFrame, pictureToFrame, type Size } from '#shared/displayed-frame';
+import { displayedFrame, pictureToFrame } from '#shared/displayed-frame';
 import type { EditGeometry } from '#shared/editor-types';
+import type { Size } from '#shared/rect';
 
 export interface FrameView {
   /** The decoded preview before turn and crop; a drag frame is smaller and still fills the same place. */

@@ -1,7 +1,7 @@
 import { useDevicePixelRatio } from '@vueuse/core';
 import { onBeforeUnmount, watch, type Ref } from 'vue';
-import type { Size } from '#shared/displayed-frame';
 import { PREVIEW_REFINE_IDLE_MS } from '#shared/preview-refine-schedule';
+import type { Size } from '#shared/rect';
 import { useEditorStore } from '../../stores/editor';
 import { usePreviewPreferencesStore } from '../../stores/preview-preferences';
 import { physicalEdge } from './preview-requests';

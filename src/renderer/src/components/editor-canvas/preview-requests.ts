@@ -1,6 +1,5 @@
 import { useDevicePixelRatio } from '@vueuse/core';
 import { onBeforeUnmount, onMounted, ref, watch, type Ref } from 'vue';
-import type { Size } from '#shared/displayed-frame';
 import { zoomDisplayFactor, type PreviewQualityMode } from '#shared/preview-quality';
 import {
   coalescePreviewUpgradeTarget,
@@ -8,6 +7,7 @@ import {
   PREVIEW_REFINE_IDLE_MS,
   type PreviewUpgradeTarget,
 } from '#shared/preview-refine-schedule';
+import type { Size } from '#shared/rect';
 import { useEditorStore } from '../../stores/editor';
 import { useLibraryStore } from '../../stores/library';
 import { usePreviewPreferencesStore } from '../../stores/preview-preferences';
@@ -56,6 +56,11 @@ export function usePreviewRequests(view: RequestView) {
     if (photo) void editor.openPhoto(photo, openingLongEdge());
   }
   watch(() => library.selectedPhoto?.id, openSelected);
+  // A photo that was gone is back, such as with its drive.
+  watch(
+    () => library.selectedPhoto?.missing,
+    (missing) => !missing && editor.status === 'error' && openSelected(),
+  );
   // Not before: the stage's size says how large the preview must be.
   onMounted(openSelected);
 

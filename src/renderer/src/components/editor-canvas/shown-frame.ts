@@ -1,6 +1,7 @@
 import { computed, shallowRef, watch } from 'vue';
-import { displayedFrame, type Size } from '#shared/displayed-frame';
+import { displayedFrame } from '#shared/displayed-frame';
 import type { EditGeometry } from '#shared/editor-types';
+import type { Size } from '#shared/rect';
 import { useEditorStore } from '../../stores/editor';
 import type { FrameView } from './frame-view';
 

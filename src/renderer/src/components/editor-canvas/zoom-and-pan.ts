@@ -1,6 +1,6 @@
 import { useEventListener, useResizeObserver } from '@vueuse/core';
 import { computed, nextTick, onBeforeUnmount, onMounted, ref, shallowRef, watch, type Ref } from 'vue';
-import type { Point, Size } from '#shared/displayed-frame';
+import type { Point, Size } from '#shared/rect';
 import {
   CANVAS_PAN_LONG_PRESS_MS,
   reduceCanvasPanHold,

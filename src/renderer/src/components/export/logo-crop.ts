@@ -1,6 +1,6 @@
 import { clamp } from '#shared/clamp';
 import type { CropRect } from '#shared/editor-types';
-import type { Size } from '#shared/displayed-frame';
+import type { Size } from '#shared/rect';
 import type { CropCorner } from '../../lib/crop-drag';
 
 /** Of the logo, on each side. */

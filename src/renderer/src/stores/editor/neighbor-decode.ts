@@ -14,12 +14,12 @@ let direction: NeighborDirection = 'next';
 
 /** Follows which way the user goes through the photos. */
 export function noteMove(fromId: string | undefined, toId: string) {
-  direction = neighborPrefetchDirection(useLibraryStore().photos, fromId, toId, direction);
+  direction = neighborPrefetchDirection(useLibraryStore().sortedPhotos, fromId, toId, direction);
 }
 
 /** Decodes the photo that is probably opened next. */
 export async function scheduleNeighborDecodePrefetch(photo: LibraryPhoto, longEdge: number) {
-  const neighbor = pickAdjacentNeighbor(useLibraryStore().photos, photo.id, direction);
+  const neighbor = pickAdjacentNeighbor(useLibraryStore().sortedPhotos, photo.id, direction);
   if (!neighbor || !api.editor.prefetchDecodedPreview) return;
   const current = sameNavigation();
   const edit = await loadPhotoEdit(neighbor.id, neighbor.path);

@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { watch } from 'vue';
-import { photo, startEditor } from '../../../../../tests/support/editor-store';
+import { evaluatePhotoSwitchBurst, parsePhotoSwitchTraceLine } from '#shared/photo-switch-perf-gates';
+import { defaultParams, photo, startEditor } from '../../../../../tests/support/editor-store';
 
 const a = photo('a');
 const b = photo('b');
@@ -53,6 +54,30 @@ test('a run through many photos ends with the last, and costs full work for it a
   expect(shown()?.path).toBe('/photos/p19.jpg');
   const settled = renders.filter(({ request }) => request?.previewPass === 'settle');
   expect(settled.map(({ path }) => path)).toEqual(['/photos/p19.jpg']);
+});
+
+test('heavy work waits for the first picture of a photo, and for the last photo of a run', async () => {
+  const { editor, files, pass, open } = await startEditor();
+  const photos = ['a', 'b', 'c', 'd'].map((id) => photo(id));
+  const params = { ...defaultParams(), slimFace: 0.4, skyReplacePreset: 'blue', skyReplaceStrength: 0.8 };
+  for (const { id } of photos) files.set(id, { params, geometry: {}, gradeSchemaVersion: 2 } as never);
+  const trace = () =>
+    vi
+      .mocked(console.info)
+      .mock.calls.map(([line]) => parsePhotoSwitchTraceLine(String(line)))
+      .filter((event) => event !== null);
+
+  for (const opened of photos) await open(opened);
+  for (const opened of photos) {
+    void editor.openPhoto(opened);
+    await pass(150);
+  }
+  await pass(2000);
+  const run = trace().slice(
+    trace().findLastIndex(({ event, fields }) => event === 'select' && fields.photoId === 'a'),
+  );
+  expect(run.map(({ event }) => event)).toContain('heavy-start');
+  expect(evaluatePhotoSwitchBurst(run)).toMatchObject({ failures: [], selectCount: 4 });
 });
 
 test('a photo seen before comes back at once, with its edit and its last full frame', async () => {
@@ -143,6 +168,19 @@ test('what a quick hand does to a photo that is still being opened follows, but 
   await open(a);
   expect(editor.params!.exposure).toBe(0);
   expect(files.has('c')).toBe(false);
+});
+
+test('nothing of a project shows after it was left, however quick the hand', async () => {
+  const { editor, main, files, pass, open } = await startEditor();
+  await open(a);
+  main.fileMs = 300;
+  editor.setParam('exposure', 0.4);
+  void editor.prepareLeaveProject();
+  editor.setParam('exposure', 0.5);
+  void editor.openPhoto(b);
+  await pass(3000);
+  expect(editor).toMatchObject({ photo: null, previewImageData: null, status: 'idle' });
+  expect(files.get('a')!.params.exposure).toBe(0.5);
 });
 
 test('a slider that is still held when the next photo opens does not go on there', async () => {

@@ -11,6 +11,7 @@ import { rawDecodeOptions } from '#shared/raw-decode-options';
 import { clearRecentPreviewFrames } from '#shared/recent-preview-frame';
 import { failureText } from '../../lib/failure-text';
 import { useLibraryStore } from '../library';
+import { useWorkspaceStore } from '../workspace';
 import { rebuildAutoColorBase } from './ai-color';
 import { counters, resetGeometryProtocolState, sameNavigation } from './counters';
 import { completeParams, knownDefaultParams, loadDefaultParams } from './default-params';
@@ -76,6 +77,8 @@ export async function openPhoto(
   const hasFrame = !!remembered && !skipRemember && applyRecentPreviewFrame(photo, remembered);
   if (hasFrame) {
     logPhotoSwitchTrace('cache-hit', { photoId: photo.id, w: state.previewWidth, h: state.previewHeight });
+    // The remembered frame is the quick one of this switch.
+    logPhotoSwitchTrace('quick-paint', { photoId: photo.id, gen: counters.navigationGeneration });
     state.status = 'ready';
   }
 
@@ -313,9 +316,12 @@ async function isGone(photo: LibraryPhoto): Promise<boolean> {
 
 /** Nothing is kept but the photos' edits: of another project nothing may show. */
 export async function prepareLeaveProject() {
-  const current = sameNavigation();
+  const workspace = useWorkspaceStore();
+  const projectId = workspace.activeProjectId;
   await persistCurrentPhotoEditsNow();
-  if (!current()) return;
+  if (workspace.activeProjectId && workspace.activeProjectId !== projectId) return;
+  // The hand may have been at work meanwhile, even on the next photo.
+  flushCurrentPhotoEdits();
   counters.pointerInteractionActive = false;
   clearPreviewScheduleTimers();
   forgetOriginalPreview();

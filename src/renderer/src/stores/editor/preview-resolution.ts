@@ -35,17 +35,18 @@ export async function refreshPreviewResolution(
   // Kept whatever follows, so that an edge that fails is not asked for again and again.
   state.previewLongEdge = longEdge;
   try {
+    let developed = false;
     await decodeInTurn(async () => {
       await decodeLarger(photo, current);
-      await developSliders(current);
+      ({ developed } = await developSliders(current));
     });
     if (!current()) return;
     const { skinWanted } = await restoreSession(current);
     if (!current()) return;
 
     const cancelled = refineToken !== undefined && refineToken !== counters.refineGeneration;
-    // What cancelled it may have been shown before the AI's colour was back.
-    if (cancelled ? state.autoColorApplied : !skipRender) {
+    // What cancelled it may have been shown before the AI's colour was back, or the white balance developed.
+    if (cancelled ? state.autoColorApplied || developed : !skipRender) {
       await renderNow();
       if (!current()) return;
       if (counters.presentedParams === presentedParams) logLumaJump(shownLuma, previousEdge, longEdge);

@@ -115,6 +115,25 @@ test('a failure leaves the choice as it was, and another photo takes no answer',
   expect(files.get('b')).toBeUndefined();
 });
 
+test('white balance that could not be developed is told until it could', async () => {
+  let broken = true;
+  const { editor, pass } = await startWithRaw({
+    'editor:setRawWbSliders': () => {
+      if (broken) throw new Error('out of memory');
+      return { width: 6, height: 4, previewSessionId: 'again', raw: { decodeSource: 'libraw' } } as never;
+    },
+  });
+  void editor.setRawDecodeSource('libraw');
+  await pass(3000);
+  editor.setParam('temperature', 0.2);
+  await pass(3000);
+  expect(editor).toMatchObject({ status: 'error', error: 'out of memory' });
+  broken = false;
+  editor.setParam('exposure', 0.1);
+  await pass(3000);
+  expect(editor).toMatchObject({ status: 'ready', error: null });
+});
+
 test('a larger decode and a choice made meanwhile do not undo each other', async () => {
   const { editor, pass, developed } = await startWithRaw();
   void editor.setRawDenoiseMode('light');
@@ -124,6 +143,20 @@ test('a larger decode and a choice made meanwhile do not undo each other', async
   const expected = { rawSource: 'libraw', rawWbMode: 'daylight' };
   expect(editor).toMatchObject({ ...expected, rawDenoiseMode: 'light', previewLongEdge: 3000 });
   expect(developed()).toMatchObject({ ...expected, denoiseMode: 'light' });
+});
+
+test('a temperature taken back while a finer decode took it along leaves nothing at work', async () => {
+  const { editor, pass, developed } = await startWithRaw();
+  void editor.setRawDenoiseMode('light');
+  void editor.requestPreviewRefine(3000);
+  await pass(950);
+  editor.setParam('temperature', 0.3);
+  await pass(100);
+  expect(developed().wbTemperature).toBe(0);
+  void editor.undo();
+  await pass(6000);
+  expect(developed().wbTemperature).toBe(0);
+  expect(editor.status).toBe('ready');
 });
 
 test('a pasted development wins over a choice that is still being developed', async () => {

@@ -28,6 +28,11 @@ interface Development {
   outcome(facts: Partial<RawSourceMeta>): Partial<EditorState>;
 }
 
+export interface SlidersOutcome {
+  developed: boolean;
+  failure?: string;
+}
+
 export async function setRawDecodeSource(source: RawDecodeSource) {
   if (!isRawDecodeSource(source) || source === state.rawSource) return;
   await developAs('setRawDecodeSource', {
@@ -112,15 +117,19 @@ async function developAs(action: string, development: Development): Promise<bool
   }
 }
 
-/** To be called before a full frame: develops the temperature and tint sliders into the pixels if they moved. */
-export async function syncRawKelvinDecode() {
-  if (!slidersMoved()) return;
+/**
+ * To be called before a full frame: develops the temperature and tint sliders into the pixels if they moved. Answers
+ * why that failed.
+ */
+export async function syncRawKelvinDecode(): Promise<string | undefined> {
+  if (!slidersMoved()) return undefined;
   const current = sameNavigation();
-  let developed = false;
+  let outcome: SlidersOutcome = { developed: false };
   await decodeInTurn(async () => {
-    developed = await developSliders(current);
+    outcome = await developSliders(current);
   });
-  if (developed && current()) await restoreSession(current);
+  if (outcome.developed && current()) await restoreSession(current);
+  return outcome.failure;
 }
 
 /** On the camera's own picture they are part of the colour grade instead. */
@@ -135,7 +144,7 @@ function slidersMoved(): boolean {
  * Also what moves back meanwhile: that change had nothing to develop when it came to rest. A hand still at work
  * comes here by itself.
  */
-export async function developSliders(current: () => boolean): Promise<boolean> {
+export async function developSliders(current: () => boolean): Promise<SlidersOutcome> {
   let developed = false;
   try {
     while (current() && !counters.interactiveBurstActive && slidersMoved()) {
@@ -146,9 +155,9 @@ export async function developSliders(current: () => boolean): Promise<boolean> {
       developed = true;
     }
   } catch (failure) {
-    tellFailure('syncRawKelvinDecode', failure, current);
+    return { developed, failure: tellFailure('syncRawKelvinDecode', failure, current) };
   }
-  return developed;
+  return { developed };
 }
 
 const withSliders = (temperature: number, tint: number): Development => ({
@@ -178,11 +187,15 @@ async function develop({ ask, outcome }: Development, current: () => boolean) {
   flushCurrentPhotoEdits();
 }
 
-function tellFailure(action: string, failure: unknown, current: () => boolean) {
-  if (!current()) return;
-  if (isOvertaken(failure)) return void renderNow();
+function tellFailure(action: string, failure: unknown, current: () => boolean): string | undefined {
+  if (!current()) return undefined;
+  if (isOvertaken(failure)) {
+    void renderNow();
+    return undefined;
+  }
   const message = failureText(failure, 'RAW 显影失败');
   console.error(`[editor] ${action} failed:`, message);
   state.status = 'error';
   state.error = message;
+  return message;
 }

@@ -104,8 +104,14 @@ export function endInteractivePreview(reason: PreviewSettleReason = 'fallback') 
 /** A developed RAW file has its white balance in the pixels: they come first. */
 async function settle() {
   const epoch = counters.renderEpoch;
-  await syncRawKelvinDecode();
-  if (epoch === counters.renderEpoch) await renderNow();
+  const failure = await syncRawKelvinDecode();
+  if (epoch !== counters.renderEpoch) return;
+  await renderNow();
+  // The frame shows everything else.
+  if (failure && epoch === counters.renderEpoch && state.status === 'ready') {
+    state.status = 'error';
+    state.error = failure;
+  }
 }
 
 /**

@@ -57,20 +57,20 @@ export function selectionActions(state: LibraryState) {
 
     /** The file, its marks and its edits stay. Answers the photo selected in its place, if it was selected. */
     removePhotoFromProject(photoId: string): string | null {
-      const index = state.photos.value.findIndex(({ id }) => id === photoId);
-      if (index < 0) return null;
-      const { path } = state.photos.value[index];
-      const photos = state.photos.value.toSpliced(index, 1);
-      state.photos.value = photos;
+      const photo = state.photosById.value.get(photoId);
+      if (!photo) return null;
+      const place = state.sortedPhotos.value.indexOf(photo);
+      state.photos.value = state.photos.value.filter((other) => other !== photo);
       state.batchSelectedIds.value = state.batchSelectedIds.value.filter((id) => id !== photoId);
 
       let next: string | null = null;
       if (state.selectedPhotoId.value === photoId) {
-        next = (photos[index] ?? photos.at(-1))?.id ?? null;
+        const shown = state.sortedPhotos.value;
+        next = (shown[place] ?? shown.at(-1))?.id ?? null;
         state.selectedPhotoId.value = next;
       }
       const workspace = useWorkspaceStore();
-      workspace.rememberRemovedPath(path);
+      workspace.rememberRemovedPath(photo.path);
       void workspace.syncActiveProjectLibrary();
       return next;
     },

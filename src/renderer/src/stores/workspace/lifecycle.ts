@@ -29,6 +29,8 @@ export function lifecycleActions(state: WorkspaceState) {
     beginEntering();
     activeProjectId.value = null;
     view.value = 'home';
+    const editor = useEditorStore();
+    if (editor.photo) void editor.prepareLeaveProject();
   }
 
   function change(id: string, apply: (project: ProjectRecord) => void) {

@@ -1,6 +1,6 @@
 import { ASPECT_PRESETS } from '#shared/editor-types';
-import { carryCropRect } from '../lib/crop-drag';
-import { useEditorStore } from '../stores/editor';
+import { carryCropRect } from '../../lib/crop-drag';
+import { useEditorStore } from '../../stores/editor';
 
 /** The frame changes its shape while the photo turns in it: a crop of a fixed ratio must not follow. */
 export function straightenPhoto(degrees: number) {

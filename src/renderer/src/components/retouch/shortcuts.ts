@@ -1,8 +1,8 @@
 import { useEventListener } from '@vueuse/core';
-import { isEditableTarget } from '../lib/editable-target';
-import { useCloudTaskStore } from '../stores/cloud-task';
-import { useEditorStore } from '../stores/editor';
-import { useLibraryStore } from '../stores/library';
+import { isEditableTarget } from '../../lib/editable-target';
+import { useCloudTaskStore } from '../../stores/cloud-task';
+import { useEditorStore } from '../../stores/editor';
+import { useLibraryStore } from '../../stores/library';
 
 /** Copy, paste, sync, select all, and the step of the cloud task. */
 export function useRetouchShortcuts() {

@@ -1,0 +1,3 @@
+/** Whatever was thrown. */
+export const errorMessage = (error: unknown): string =>
+  (error instanceof Error && error.message) || String(error);
