@@ -1,3 +1,5 @@
+import { errorMessage } from '#shared/error-message';
+import { systemErrorText } from '#shared/system-error-text';
 import { installOrtUncaughtGuard } from './editor/onnx-runtime-loader';
 
 installOrtUncaughtGuard();
@@ -6,9 +8,10 @@ installOrtUncaughtGuard();
 import('./index').catch(async (error: unknown) => {
   console.error('[boot] main process failed to start:', error);
   const { systemDesktop } = await import('#shell/desktop/index');
-  const { dialogs } = systemDesktop();
-  await dialogs
-    .message({ title: 'Orvane Tavio', text: '应用未能启动，请重新安装或联系客服。', kind: 'error' })
+  const reason = systemErrorText(errorMessage(error));
+  const text = reason ? `应用未能启动：${reason}。` : '应用未能启动，请重新安装或联系客服。';
+  await systemDesktop()
+    .dialogs.message({ title: 'Orvane Tavio', text, kind: 'error' })
     .catch(() => {});
   process.exit(1);
 });

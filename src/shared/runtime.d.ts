@@ -5,12 +5,11 @@ declare class TextEncoder {
 declare class TextDecoder {
   decode(bytes: ArrayBufferView | ArrayBuffer): string;
 }
-declare function structuredClone<T>(value: T, options?: { transfer?: ArrayBuffer[] }): T;
+declare function structuredClone<T>(value: T): T;
 declare function setTimeout(work: () => void, ms?: number): unknown;
-declare function clearTimeout(timer: unknown): void;
 declare function queueMicrotask(work: () => void): void;
 declare const performance: { now(): number };
 declare const crypto: { randomUUID(): string };
-declare const console: Record<'debug' | 'info' | 'warn' | 'error', (...items: unknown[]) => void>;
+declare const console: { info(...items: unknown[]): void };
 declare function btoa(bytes: string): string;
 declare function atob(text: string): string;

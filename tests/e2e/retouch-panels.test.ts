@@ -102,7 +102,6 @@ test('each drag, typed value and curve point is one step back and forth', async 
   await page.getByRole('button', { name: '步骤 4' }).click();
   await page.getByRole('button', { name: '步骤 4（当前）' }).waitFor();
   await page.getByRole('tab', { name: '色彩调节' }).click();
-  await page.getByRole('button', { name: '影调' }).click();
   expect([await valueOf('曝光'), await valueOf('对比度')]).toEqual([0.5, -0.12]);
 });
 
