@@ -1,7 +1,7 @@
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import sharp from 'sharp';
-import { startApp } from '../tests/support/app';
+import { openApp } from './open-app';
+import { photograph } from './photograph';
 
 const MOVE_MS = 1000 / 60;
 
@@ -9,16 +9,8 @@ export type Window = Awaited<ReturnType<typeof openWindow>>;
 
 /** The real window with photos on its retouch page: one of 24 megapixels, or those that `shoot` makes. */
 export async function openWindow(shoot = takeOnePhoto) {
-  const app = await startApp({ signedIn: true });
-
-  async function evaluate<T>(expression: string) {
-    const { result, exceptionDetails } = await app.cdp<{
-      result: { value: T };
-      exceptionDetails?: { text: string };
-    }>('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: true });
-    if (exceptionDetails) throw new Error(exceptionDetails.text);
-    return result.value;
-  }
+  const app = await openApp();
+  const { evaluate } = app;
 
   /** Waits for the element and answers its place. */
   const find = (selector: string) =>
@@ -89,10 +81,7 @@ export async function openWindow(shoot = takeOnePhoto) {
         clickCount: 1,
         ...more,
       }),
-    async close() {
-      await app.quit();
-      await rm(app.dataDir, { recursive: true, force: true });
-    },
+    close: app.close,
   };
 }
 
@@ -110,19 +99,4 @@ export async function atPointerPace(times: number, act: (time: number) => Promis
     if (wait > 0) await new Promise((resolve) => setTimeout(resolve, wait));
     await act(time);
   }
-}
-
-/** A picture with the detail of a photograph, so that encoders and decoders work as hard as on one. */
-export function photograph(width: number, height: number) {
-  return sharp({
-    create: {
-      width: width / 8,
-      height: height / 8,
-      channels: 3,
-      background: '#000',
-      noise: { type: 'gaussian', mean: 128, sigma: 40 },
-    },
-  })
-    .blur(1.5)
-    .resize(width, height, { kernel: 'cubic' });
 }
