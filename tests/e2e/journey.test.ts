@@ -1,10 +1,10 @@
-import { execFileSync, spawnSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { copyFile, mkdir, mkdtemp, readdir, rename, rm, statfs, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, parse } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
-import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+import { killChild, launchApp, removeDataDir, type LaunchedApp } from '../support/app';
 import { writeDng } from '../support/dng';
 import { pressAndMove } from '../support/drag';
 
@@ -160,11 +160,6 @@ test('a photographer goes from the first start to delivered files, and finds all
   await app.quit();
   await removeDataDir(dataDir);
 });
-
-function killChild(app: LaunchedApp, command: string) {
-  const found = execFileSync('pgrep', ['-P', String(app.process.pid), '-f', command], { encoding: 'utf8' });
-  for (const pid of found.trim().split('\n')) process.kill(Number(pid), 'SIGKILL');
-}
 
 test('whatever dies on the way, all that was done a second before is there', async () => {
   let app = await launchApp({ signedIn: true });
