@@ -2,7 +2,7 @@
 export interface BodyPoseGeom {
   /** 33 triples (x, y, visibility 0..1). */
   keypoints: Float32Array;
-  /** Mean y of the two joints over those seen well enough, -1 when neither is. So with the next three. */
+  /** Mean y of the two joints over those seen well enough, -1 when neither is. The next three are made alike. */
   shoulderY: number;
   hipY: number;
   kneeY: number;

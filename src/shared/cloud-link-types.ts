@@ -162,7 +162,7 @@ export interface CloudUploadJob {
   originalFileName: string;
 }
 
-/** Under which the album knows a photo: downloads carry a number before the name. */
+/** The name by which the album knows a photo: downloaded files carry a number before it. */
 export const canonicalOriginalName = (path: string) => fileNameOf(path).replace(/^\d+_/, '');
 
 export interface CloudUploadAnswer {

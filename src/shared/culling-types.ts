@@ -149,7 +149,7 @@ export interface CullingHealth {
 }
 
 export interface QualityMetrics {
-  /** 0..1: about 0.02 for a well-exposed photo, 0.3 and more for a dark one. So with the highlights. */
+  /** 0..1: about 0.02 for a well-exposed photo, 0.3 and more for a dark one. Overexposure has the same scale. */
   underexposure: number;
   overexposure: number;
   /** Higher is sharper: 10 blurred, 60 in focus, 120 crisp. */

@@ -1,4 +1,5 @@
-/** Of two rasters of the same size, three bytes a pixel; so too below. */
+// All of these compare two pictures of the same size, with three bytes a pixel.
+
 export function meanAbsRgb(reference: Uint8Array, test: Uint8Array): number {
   return reference.reduce((sum, value, i) => sum + Math.abs(value - test[i]), 0) / reference.length;
 }

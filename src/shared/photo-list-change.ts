@@ -1,8 +1,8 @@
 import type { LibraryPhoto } from './library-types';
 
 /**
- * What a long list has become: photos of the list before it, by the place of the first and their number, and
- * new or changed ones between them.
+ * How a long list has changed: runs of photos that stayed as they were, told by the place of the first in the old
+ * list and their number, and between them the photos that are new or different.
  */
 export type PhotoListChange = (LibraryPhoto | [from: number, count: number])[];
 
@@ -37,7 +37,7 @@ export function isSamePhoto(one: LibraryPhoto, other: LibraryPhoto): boolean {
   );
 }
 
-/** By which two processes know that they hold the same list. */
+/** The same in two processes that hold the same list. */
 export function fingerprintOfList(photos: readonly LibraryPhoto[]): string {
   let hash = 0;
   const add = (number: number) => (hash = (Math.imul(hash, 31) + number) | 0);

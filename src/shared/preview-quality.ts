@@ -210,7 +210,7 @@ export function nextRuntimePreviewCap(
 export const ULTRA_REFINE_FAILURE_LIMIT = 2;
 export const ULTRA_REFINE_FAILURE_LOCK_EDGE = CAP_BELOW_ULTRA;
 
-/** Largest frames that fail twice in a row are given up for this run of the application. */
+/** When the largest frames fail twice in a row, none is tried again in this run of the application. */
 export function nextUltraRefineFailureState(
   consecutiveFailures: number,
   event: 'success' | 'failure',

@@ -145,7 +145,7 @@ export function acceptReshapeEngineBinding(
   return same ? { ok: true } : { ok: false, reason: 'RESHAPE_ENGINE_MISMATCH' };
 }
 
-/** Pins a stored edit to the warp it was made with, before anything renders it. Twice is as good as once. */
+/** Pins a stored edit to the warp it was made with, before anything renders it. A second call changes nothing. */
 export function normalizeParamsForReshapeReplay<Params extends Partial<ProcessParams>>(
   stored: Params,
   storedBinding: unknown,

@@ -223,6 +223,31 @@ describe('rendering', () => {
     }
   });
 
+  test('frames under way together never write into each other', async () => {
+    const opened = await session.openPreview(photos[0]);
+    const edits = [0.1, 0.3, 0.5].flatMap((exposure) =>
+      [0, 0.3].map((lensDistortion) => edit({ exposure, lensDistortion })),
+    );
+    const bytesOf = ({ pixels }: { pixels: Uint8ClampedArray<ArrayBuffer> }) => Buffer.from(pixels.buffer);
+    const alone: Buffer[] = [];
+    for (const params of edits) alone.push(bytesOf(await session.renderPreview(params)));
+    let compared = 0;
+    const compare = async (index: number, asked?: RenderRequest) => {
+      const frame = await session.renderPreview(edits[index], asked).catch(() => null);
+      if (!frame) return;
+      expect(bytesOf(frame).equals(alone[index])).toBe(true);
+      compared++;
+    };
+    for (let round = 0; round < 12; round++) {
+      await Promise.all([
+        compare(round % 6),
+        compare((round + 1) % 6, request(opened)),
+        compare((round + 4) % 6, request(opened)),
+      ]);
+    }
+    expect(compared).toBeGreaterThanOrEqual(24);
+  });
+
   test('the vignette lies on the picture as it is shown', async () => {
     const opened = await session.openPreview(photos[0]);
     const render = async (vignette: number, geometry: Partial<EditGeometry>) => {

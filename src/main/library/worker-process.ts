@@ -1,5 +1,5 @@
 import { fork } from 'node:child_process';
-import { constants, setPriority } from 'node:os';
+import { lowerPriority } from '../lower-priority';
 
 export interface WorkerRequest {
   id: number;
@@ -41,7 +41,7 @@ export function createWorkerProcess<T extends Tasks>(program: string, threads: n
     // It must not keep this process alive.
     child.unref();
     child.channel?.unref();
-    if (child.pid) lowerPriority(child.pid);
+    lowerPriority(child);
     child.on('message', (message) => {
       const reply = message as WorkerReply;
       const waiting = outstanding.get(reply.id);
@@ -95,12 +95,4 @@ export function createWorkerProcess<T extends Tasks>(program: string, threads: n
     new Promise((resolve, reject) => {
       run({ request: { id: ++lastId, task, args }, resolve, reject });
     }) as ReturnType<T[typeof task]>;
-}
-
-function lowerPriority(pid: number) {
-  try {
-    setPriority(pid, constants.priority.PRIORITY_BELOW_NORMAL);
-  } catch {
-    // It has ended already.
-  }
 }

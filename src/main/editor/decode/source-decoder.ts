@@ -1,7 +1,7 @@
-import { constants, setPriority } from 'node:os';
 import type { DecodedPreview } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
 import { builtProgram } from '../../built-program';
+import { lowerPriority } from '../../lower-priority';
 import { decodeSamples } from '../decode-preview';
 import { forkDecoder } from './fork-decoder';
 import { createFrameExchange } from './frame-exchange';
@@ -84,8 +84,8 @@ export function endSourceDecoder() {
 function startChild(program: string) {
   const frames = createFrameExchange();
   const decoder = forkDecoder(program, frames.fd);
-  // Before it has threads, which take it over. Whoever edits meanwhile comes first.
-  if (decoder.pid) setPriority(decoder.pid, constants.priority.PRIORITY_BELOW_NORMAL);
+  // Whoever edits meanwhile comes first.
+  lowerPriority(decoder);
 
   let waiting: { resolve(reply: SourceReply): void; reject(error: Error): void } | null = null;
   const fail = (error: Error) => {

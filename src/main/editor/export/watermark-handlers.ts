@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { open } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import sharp from 'sharp';
 import type { RequestHandlers } from '#shared/bridge/channels';
@@ -59,16 +59,14 @@ interface Logo {
 }
 
 async function readLogo(path: string): Promise<Logo> {
-  const file = await open(path);
   try {
-    if ((await file.stat()).size > MAX_BYTES) throw new LogoTooLarge(WATERMARK_TOO_LARGE_MESSAGE);
-    const content = await file.readFile();
+    if ((await stat(path)).size > MAX_BYTES) throw new LogoTooLarge(WATERMARK_TOO_LARGE_MESSAGE);
+    const content = await readFile(path);
     const { format } = await sharp(content).metadata();
     if (format === 'jpeg' || format === 'png') return { format, content };
   } catch (error) {
     if (error instanceof LogoTooLarge) throw error;
-  } finally {
-    await file.close();
+    console.warn('[export] the logo could not be read:', error);
   }
   throw new Error('图片无法读取，请选择 JPG 或 PNG 图片');
 }

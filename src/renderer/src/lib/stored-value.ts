@@ -36,6 +36,23 @@ export function loadStored(key: string, what: string, isUsable: (value: unknown)
   return undefined;
 }
 
+/** A choice that is not worth a word when it can't be stored: it then holds for this run. */
+export function storeFlag(key: string, on: boolean) {
+  try {
+    localStorage.setItem(key, on ? '1' : '0');
+  } catch (error) {
+    console.warn(`[storage] "${key}" could not be stored:`, error);
+  }
+}
+
+export function loadStoredFlag(key: string): boolean {
+  try {
+    return localStorage.getItem(key) === '1';
+  } catch {
+    return false;
+  }
+}
+
 export function setAside(key: string, text: string) {
   const aside = `${key}.unreadable-${Date.now()}`;
   try {

@@ -16,6 +16,7 @@ import {
 import { fileNameOf } from '#shared/photo-files';
 import { failureText } from '../lib/failure-text';
 import { toIpcSafe } from '../lib/ipc-clone';
+import { loadStoredFlag, storeFlag } from '../lib/stored-value';
 import { useAuthStore, type LoadStatus } from './auth';
 import { useLibraryStore } from './library';
 
@@ -43,7 +44,7 @@ export const useCloudLinkStore = defineStore('cloudLink', () => {
   const albums = shallowRef<CloudAlbumSummary[]>([]);
   const albumsStatus = ref<LoadStatus>('idle');
   const panelOpen = ref(false);
-  const exportAndUpload = ref(loadExportAndUploadPref());
+  const exportAndUpload = ref(loadStoredFlag(EXPORT_AND_UPLOAD_KEY));
   /** The last result of a link or write action. */
   const message = ref<string | null>(null);
   const runningWrites = ref(0);
@@ -176,11 +177,7 @@ export const useCloudLinkStore = defineStore('cloudLink', () => {
 
   function setExportAndUpload(on: boolean) {
     exportAndUpload.value = on;
-    try {
-      localStorage.setItem(EXPORT_AND_UPLOAD_KEY, on ? '1' : '0');
-    } catch {
-      // The choice then holds for this run.
-    }
+    storeFlag(EXPORT_AND_UPLOAD_KEY, on);
   }
 
   /** The outcome is in `albums`, `albumsStatus` and `message`. */
@@ -423,11 +420,3 @@ export const useCloudLinkStore = defineStore('cloudLink', () => {
     moveToCategory,
   };
 });
-
-function loadExportAndUploadPref(): boolean {
-  try {
-    return localStorage.getItem(EXPORT_AND_UPLOAD_KEY) === '1';
-  } catch {
-    return false;
-  }
-}

@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia';
 import { computed, ref } from 'vue';
+import { loadStoredFlag, storeFlag } from '../lib/stored-value';
 import { useCloudLinkStore } from './cloud-link';
 import { useLibraryStore } from './library';
 import { useWorkspaceStore } from './workspace';
@@ -14,7 +15,7 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
   const cloudLink = useCloudLinkStore();
   const library = useLibraryStore();
 
-  const focusMode = ref(loadFocusPref());
+  const focusMode = ref(loadStoredFlag(FOCUS_PREF_KEY));
   const phase = ref<CloudTaskPhase>('idle');
   const queueIds = ref<string[]>([]);
   const currentIndex = ref(0);
@@ -34,11 +35,7 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
 
   function setFocusMode(on: boolean) {
     focusMode.value = on;
-    try {
-      localStorage.setItem(FOCUS_PREF_KEY, on ? '1' : '0');
-    } catch {
-      // The choice then holds for this run.
-    }
+    storeFlag(FOCUS_PREF_KEY, on);
   }
 
   // As long as no album can be bound, nothing is claimed, exported or uploaded for one.
@@ -90,11 +87,3 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
     setQueueFromPhotoIds,
   };
 });
-
-function loadFocusPref(): boolean {
-  try {
-    return localStorage.getItem(FOCUS_PREF_KEY) === '1';
-  } catch {
-    return false;
-  }
-}

@@ -7,6 +7,8 @@ import type {
 
 type SliderKey = keyof FaceReshapeProcessParams;
 
+// Faces can't be reshaped one by one or by group yet: no control calls these.
+
 export async function ensureAutoFaceGroupTags() {}
 
 export function ensurePerFaceReshapeSeed(

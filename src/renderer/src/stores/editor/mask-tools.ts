@@ -1,6 +1,8 @@
 import type { ManualMask, ManualMaskProviderId, SamPoint } from '#shared/local-adjustment';
 import type { LocalMaskOverlay } from './state';
 
+// Masks can't be painted yet: the canvas has no tool that calls these.
+
 export function setLocalMaskOverlay(_overlay: LocalMaskOverlay) {}
 
 export function clearLocalMaskOverlay() {}

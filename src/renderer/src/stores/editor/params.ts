@@ -36,7 +36,7 @@ export function syncParamsFromLayers() {
 }
 
 /** One change of a continuous edit, such as a slider's move. */
-export function changeParams(patch: Partial<ProcessParams>, { liveColor = false } = {}) {
+function changeParams(patch: Partial<ProcessParams>, { liveColor = false } = {}) {
   const params = liveParams();
   if (!params || counters.pointerFromBefore) return;
   captureUndoBase();

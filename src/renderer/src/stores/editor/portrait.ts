@@ -1,3 +1,5 @@
+// Nothing looks for people yet: until then, nothing is found.
+
 export async function ensureSkinAlpha() {}
 
 export async function ensureFaceGeoms(_options?: { force?: boolean }) {}

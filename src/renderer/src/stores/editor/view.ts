@@ -30,7 +30,7 @@ export function resetZoomToFit() {
 }
 
 /** An answer on its way is dropped as well. */
-export function dropInspectOverlay() {
+function dropInspectOverlay() {
   counters.inspectOverlaySeq++;
   state.inspectOverlay = null;
 }

@@ -8,15 +8,14 @@ import { useLibraryStore } from '../library';
 import { asFound, inListOrder, isInFolder, mergePhotosByPath } from '../library/merge';
 import { rememberAdded, type lifecycleActions } from './lifecycle';
 import type { openingActions } from './opening';
+import { persistProjectPhotoIndex, storedPhotos } from './photo-index';
 import {
   describeList,
   newSelectionId,
-  persistProjectPhotoIndex,
   persistProjects,
   persistProjectsSoon,
   projectIdForPath,
   projectSourceMode,
-  storedPhotos,
   uniquePaths,
 } from './records';
 import { EMPTY_IMPORT_DIALOG, type ImportState, type WorkspaceState } from './state';

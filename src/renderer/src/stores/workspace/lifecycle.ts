@@ -2,13 +2,8 @@ import type { ProjectRecord } from '#shared/library-types';
 import { useCloudLinkStore } from '../cloud-link';
 import { useEditorStore } from '../editor';
 import { useLibraryStore } from '../library';
-import {
-  describeList,
-  persistProjectPhotoIndex,
-  persistProjects,
-  projectSourceMode,
-  uniquePaths,
-} from './records';
+import { persistProjectPhotoIndex } from './photo-index';
+import { describeList, persistProjects, projectSourceMode, uniquePaths } from './records';
 import type { ProjectSubPage, WorkspaceState } from './state';
 
 /** Nothing here touches a photo file: records are forgotten, never pictures. */

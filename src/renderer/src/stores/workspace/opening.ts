@@ -11,15 +11,8 @@ import {
   mergePhotosByPath,
 } from '../library/merge';
 import type { lifecycleActions } from './lifecycle';
-import {
-  describeList,
-  isIndexed,
-  persistProjectPhotoIndex,
-  persistProjects,
-  persistProjectsSoon,
-  projectSourceMode,
-  storedPhotos,
-} from './records';
+import { isIndexed, persistProjectPhotoIndex, storedPhotos } from './photo-index';
+import { describeList, persistProjects, persistProjectsSoon, projectSourceMode } from './records';
 import type { WorkspaceState } from './state';
 
 /** A project opens with what is known of it; the disk is asked afterwards. */

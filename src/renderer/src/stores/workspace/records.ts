@@ -1,9 +1,8 @@
 import { markRaw, toRaw } from 'vue';
 import type { LibraryPhoto, ProjectRecord, ProjectSourceMode } from '#shared/library-types';
 import { toBase64Url } from '#shared/photo-id';
-import { describeListChange, fingerprintOfList, isSamePhoto } from '#shared/photo-list-change';
-import { loadStored, setAside, store, tellStorageFailure } from '../../lib/stored-value';
-import { snapshotPhoto, snapshotPhotos } from '../library/merge';
+import { loadStored, setAside, store } from '../../lib/stored-value';
+import { snapshotPhotos } from '../library/merge';
 
 export const PROJECTS_STORAGE_KEY = 'pellux-studio.projects.v1';
 /** Enough for the home page and for most projects; the index holds the rest. */
@@ -98,116 +97,3 @@ export function describeList(
   project.photoCount = photos.length;
   project.editedCount = present.filter(({ id }) => exported.has(id)).length;
 }
-
-/** The project's whole list: of a large project the record holds only the beginning. */
-export async function storedPhotos({ id, photos = [], photoCount }: ProjectRecord): Promise<LibraryPhoto[]> {
-  if (photos.length >= photoCount) return photos;
-  const newest = () => unwritten.get(id)?.photos;
-  if (newest()) return [...newest()!];
-  try {
-    const index = await readIndex(id);
-    // It may have changed meanwhile.
-    if (newest()) return [...newest()!];
-    if (index && index.length > photos.length) {
-      lastIndex = served = { projectId: id, photos: index, written: Promise.resolve() };
-      return index;
-    }
-  } catch (error) {
-    console.error('[workspace] readPhotoIndex failed:', id, error);
-  }
-  return photos;
-}
-
-const READ_AGAIN_MS = 300;
-
-/** Twice, since the beginning of the list would be written in its place: another program may just hold the file. */
-async function readIndex(id: string): Promise<LibraryPhoto[] | null> {
-  try {
-    return await api.library.readPhotoIndex(id);
-  } catch {
-    await new Promise((resolve) => setTimeout(resolve, READ_AGAIN_MS));
-    return api.library.readPhotoIndex(id);
-  }
-}
-interface PhotoIndex {
-  projectId: string;
-  photos: readonly LibraryPhoto[];
-  written: Promise<void>;
-}
-
-/** The one read last or to be written last. It is not written again when nothing has changed. */
-let lastIndex: PhotoIndex | undefined;
-/** The one that the main process has read or written last, as far as is known here. */
-let served: PhotoIndex | undefined;
-let writing: Promise<void> = Promise.resolve();
-
-/** By project, the newest list while the disk does not hold it: marks and edits hang on the ids in it. */
-const unwritten = new Map<string, PhotoIndex>();
-const RETRY_MS = 5000;
-let retry: ReturnType<typeof setTimeout> | undefined;
-
-/** Settles when the main process holds this list or a newer one. Never rejects: the list in memory serves. */
-export function persistProjectPhotoIndex(projectId: string, photos: readonly LibraryPhoto[]): Promise<void> {
-  if (lastIndex?.projectId === projectId && haveSamePhotos(lastIndex.photos, photos))
-    return lastIndex.written;
-  const mine: PhotoIndex = { projectId, photos, written: Promise.resolve() };
-  lastIndex = mine;
-  unwritten.set(projectId, mine);
-  writeInTurn(mine);
-  mine.written = writing.then(() => {
-    const newest = unwritten.get(projectId);
-    return newest === mine ? undefined : newest?.written;
-  });
-  return mine.written;
-}
-
-/** Of several changes during one write, only the last is written. */
-function writeInTurn(index: PhotoIndex) {
-  writing = writing.then(() => (unwritten.get(index.projectId) === index ? write(index) : undefined));
-}
-
-/** The main process serves thumbnails of all these photos. */
-export const isIndexed = (projectId: string, photos: readonly LibraryPhoto[]) =>
-  lastIndex?.projectId === projectId &&
-  lastIndex.photos.length === photos.length &&
-  lastIndex.photos.every(({ id, path }, i) => id === photos[i].id && path === photos[i].path);
-
-async function write(index: PhotoIndex) {
-  const { projectId, photos } = index;
-  try {
-    if (!(await writeChange(index))) await api.library.writePhotoIndex(projectId, snapshotPhotos(photos));
-    served = index;
-    if (unwritten.get(projectId) === index) unwritten.delete(projectId);
-  } catch (error) {
-    console.error('[workspace] writePhotoIndex failed:', projectId, error);
-    tellStorageFailure();
-    retry ??= setTimeout(writeAgain, RETRY_MS);
-  }
-}
-
-/** A long list takes the bridge longer than a frame. */
-const LONG_LIST = 1000;
-
-/** Answers whether the main process could make the new list from the one it holds. */
-async function writeChange({ projectId, photos }: PhotoIndex): Promise<boolean> {
-  if (photos.length < LONG_LIST || served?.projectId !== projectId) return false;
-  const change = describeListChange(served.photos, photos).map((part) =>
-    Array.isArray(part) ? part : snapshotPhoto(part),
-  );
-  return api.library.changePhotoIndex(projectId, fingerprintOfList(served.photos), change);
-}
-
-function writeAgain() {
-  clearTimeout(retry);
-  retry = undefined;
-  for (const index of unwritten.values()) writeInTurn(index);
-}
-
-/** Before the window closes. */
-export function photoIndexWritten(): Promise<void> {
-  writeAgain();
-  return writing;
-}
-
-const haveSamePhotos = (a: readonly LibraryPhoto[], b: readonly LibraryPhoto[]) =>
-  a === b || (a.length === b.length && a.every((photo, i) => isSamePhoto(photo, b[i])));
