@@ -13,6 +13,8 @@ export default defineConfig({
     assetsInlineLimit: 0,
     modulePreload: false,
     chunkSizeWarningLimit: 4000,
+    // On a busy machine every build is slow.
+    rolldownOptions: { checks: { bundlerTimings: false } },
     target: 'chrome120',
   },
 });

@@ -1,10 +1,10 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { decodeFullResSource, decodePreviewSource } from '../src/main/editor/decode-preview';
 import { writeDng } from '../tests/support/dng';
-import { photograph } from './open-window';
 import type { Benchmark, Row } from './measure';
+import { photograph } from './photograph';
 
 const WIDTH = 6000;
 const HEIGHT = 4000;
@@ -13,6 +13,7 @@ const ROUNDS = 9;
 /** Decodes without the child process around them. */
 export const decode: Benchmark = {
   name: 'decode',
+  title: 'Decoding 24 megapixels',
   async measure() {
     const folder = await mkdtemp(join(tmpdir(), 'bench-decode-'));
     try {
@@ -20,16 +21,16 @@ export const decode: Benchmark = {
       const jpeg = await photograph(WIDTH, HEIGHT).jpeg({ quality: 92 }).toBuffer();
       const photo = join(folder, 'photo.jpg');
       const raw = join(folder, 'photo.dng');
-      await photograph(WIDTH, HEIGHT).jpeg({ quality: 92 }).toFile(photo);
+      await writeFile(photo, jpeg);
       const preview = { jpeg, width: WIDTH, height: HEIGHT };
       await writeDng(raw, { width: WIDTH, height: HEIGHT, rgb }, { preview });
 
       const developed = { rawSource: 'libraw' } as const;
       return [
-        await time('24 MP JPEG to 1920', 120, () => decodePreviewSource(photo, 1920)),
-        await time('24 MP RAW, embedded, to 1920', 150, () => decodePreviewSource(raw, 1920)),
-        await time('24 MP RAW, developed to 1920', 400, () => decodePreviewSource(raw, 1920, developed)),
-        await time('24 MP RAW, developed in full', 1000, () => decodeFullResSource(raw, developed)),
+        await time('JPEG to 1920', 120, () => decodePreviewSource(photo, 1920)),
+        await time('RAW, by its own JPEG, to 1920', 150, () => decodePreviewSource(raw, 1920)),
+        await time('RAW, developed to 1920', 400, () => decodePreviewSource(raw, 1920, developed)),
+        await time('RAW, developed in full', 1000, () => decodeFullResSource(raw, developed)),
       ];
     } finally {
       await rm(folder, { recursive: true });

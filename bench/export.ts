@@ -1,78 +1,95 @@
-import { copyFile, mkdir, readFile, rm } from 'node:fs/promises';
+import { readFileSync } from 'node:fs';
+import { link, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { BatchExportRequest } from '#shared/batch-export-types';
 import { defaultGeometry } from '#shared/editor-types';
-import { startApp } from '../tests/support/app';
+import { summarizeDurations } from '#shared/preview-perf-metrics';
 import { writeDng } from '../tests/support/dng';
 import { everyToolMoved } from './grade';
 import type { Benchmark, Row } from './measure';
-import { photograph } from './open-window';
+import { openApp } from './open-app';
+import { photograph } from './photograph';
 
-const WIDTH = 6000;
-const HEIGHT = 4000;
-const PHOTOS = 12;
+const [WIDTH, HEIGHT] = [6000, 4000];
+const JPEGS = 100;
+const RAWS = 12;
 
-/** A batch in the real application: from one finished file to the next. */
+/** Batches in the real application: from one finished file to the next, and what the main process holds. */
 export const exportBatch: Benchmark = {
   name: 'export',
+  title: 'Exporting 24 megapixels with every colour tool, to JPEG 92',
   async measure() {
-    const app = await startApp({ signedIn: true });
+    const app = await openApp();
+    /** In MiB. */
+    const readMemory = (figure: 'VmRSS' | 'VmHWM') => {
+      const status = readFileSync(`/proc/${app.process.pid}/status`, 'utf8');
+      return Number(new RegExp(`${figure}:\\s+(\\d+)`).exec(status)![1]) / 1024;
+    };
+    const exportCopies = async (source: string, count: number) => {
+      const sourcePaths = Array.from({ length: count }, (_, i) => source.replace('.', `-${i}.`));
+      for (const path of sourcePaths) await link(source, path);
+      const request: Partial<BatchExportRequest> = {
+        jobId: source,
+        sourcePaths,
+        mode: 'sameParams',
+        geometry: defaultGeometry(),
+        format: 'jpeg',
+        quality: 92,
+        alsoExportClean: false,
+        destDir: join(app.dataDir, `${count} files`),
+      };
+      const { times, failed } = await app.evaluate<{ times: number[]; failed: number }>(`(async () => {
+        const times = [];
+        const stop = api.batchExport.onProgress(() => times.push(performance.now()));
+        const params = { ...(await api.editor.defaultParams()), ...${JSON.stringify(everyToolMoved())} };
+        const { failed } = await api.batchExport.start({ ...${JSON.stringify(request)}, params });
+        stop();
+        return { times, failed };
+      })()`);
+      if (failed > 0) throw new Error(`${failed} photos failed`);
+      return times.slice(1).map((time, i) => time - times[i]);
+    };
     try {
       const folder = join(app.dataDir, 'photos');
       await mkdir(folder);
-      const jpeg = join(folder, 'a.jpg');
-      const raw = join(folder, 'a.dng');
+      const jpeg = join(folder, 'photo.jpg');
+      const raw = join(folder, 'photo.dng');
       await photograph(WIDTH, HEIGHT).jpeg({ quality: 92 }).toFile(jpeg);
       const rgb = await photograph(WIDTH, HEIGHT).removeAlpha().raw().toBuffer();
       await writeDng(raw, { width: WIDTH, height: HEIGHT, rgb });
 
-      const batch = async (what: string, source: string, goal: number): Promise<Row> => {
-        const sourcePaths = Array.from({ length: PHOTOS }, (_, i) => source.replace('a.', `${i}.`));
-        for (const path of sourcePaths) await copyFile(source, path);
-        const request: Partial<BatchExportRequest> = {
-          jobId: what,
-          sourcePaths,
-          mode: 'sameParams',
-          geometry: defaultGeometry(),
-          format: 'jpeg',
-          quality: 92,
-          alsoExportClean: false,
-          destDir: join(app.dataDir, what),
-        };
-        const { result } = await app.cdp<{ result: { value: { times: number[]; failed: number } } }>(
-          'Runtime.evaluate',
-          {
-            expression: `(async () => {
-              const times = [];
-              const stop = api.batchExport.onProgress(() => times.push(performance.now()));
-              const params = { ...(await api.editor.defaultParams()), ...${JSON.stringify(everyToolMoved())} };
-              const { failed } = await api.batchExport.start({ ...${JSON.stringify(request)}, params });
-              stop();
-              return { times, failed };
-            })()`,
-            awaitPromise: true,
-            returnByValue: true,
-          },
-        );
-        const { times, failed } = result.value;
-        if (failed > 0) throw new Error(`${failed} photos failed`);
-        await Promise.all(sourcePaths.map((path) => rm(path)));
-        const values = times.slice(1).map((time, i) => time - times[i]);
-        return { what, unit: 'ms', values, goal: { at: 'median', value: goal } };
-      };
-      const rows = [
-        await batch('24 MP JPEG, every tool, to JPEG 92', jpeg, 700),
-        await batch('24 MP RAW, every tool, to JPEG 92', raw, 1500),
-      ];
-      const status = await readFile(`/proc/${app.process.pid}/status`, 'utf8');
-      const peak = Number(/VmHWM:\s+(\d+)/.exec(status)![1]) / 1024;
+      const held: number[] = [];
+      const sampling = setInterval(() => held.push(readMemory('VmRSS')), 50);
+      const jpegs = await exportCopies(jpeg, JPEGS).finally(() => clearInterval(sampling));
+      const raws = await exportCopies(raw, RAWS);
+
+      const row = (
+        what: string,
+        unit: Row['unit'],
+        values: number[],
+        at: 'median' | 'max',
+        value: number,
+      ): Row => ({
+        what,
+        unit,
+        values,
+        goal: { at, value },
+      });
       return [
-        ...rows,
-        { what: 'peak of the main process', unit: 'MiB', values: [peak], goal: { at: 'max', value: 1536 } },
+        row('JPEG, each of a batch', 'ms', jpegs, 'median', 700),
+        row('RAW, each of a batch', 'ms', raws, 'median', 1500),
+        row('main process: peak', 'MiB', [readMemory('VmHWM')], 'max', 1536),
+        row(`main process: growth, second half of ${JPEGS}`, 'MiB', [growthOf(held)], 'max', 64),
       ];
     } finally {
-      await app.quit();
-      await rm(app.dataDir, { recursive: true, force: true });
+      await app.close();
     }
   },
 };
+
+/** From the third quarter to the last one. Medians, since each photo's frames come and go. */
+function growthOf(samples: number[]) {
+  const quarter = Math.floor(samples.length / 4);
+  const medianOf = (part: number[]) => summarizeDurations(part).p50;
+  return medianOf(samples.slice(-quarter)) - medianOf(samples.slice(-2 * quarter, -quarter));
+}

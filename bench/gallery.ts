@@ -2,7 +2,8 @@ import { link } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Benchmark } from './measure';
-import { atPointerPace, openWindow, photograph } from './open-window';
+import { atPointerPace, openWindow } from './open-window';
+import { photograph } from './photograph';
 
 const PHOTOS = 30_000;
 const OPENINGS = 7;
@@ -19,6 +20,7 @@ async function makePhotos(folder: string) {
 /** The gallery of a project of 30,000 photos: its first row, and the frames while the wheel turns. */
 export const gallery: Benchmark = {
   name: 'gallery',
+  title: 'Gallery of 30,000 photos',
   async measure() {
     const window = await openWindow(makePhotos);
     /** Answers when the first cells were painted, and when all in view had their thumbnail. */
@@ -61,20 +63,20 @@ export const gallery: Benchmark = {
       const fast = await scroll(400);
       return [
         {
-          what: 'click on the gallery: first painted row',
+          what: 'click: first painted row',
           unit: 'ms',
           values: openings.map(({ painted }) => painted),
           goal: { at: 'median', value: 100 },
         },
         {
-          what: 'click on the gallery: all thumbnails in view',
+          what: 'click: all thumbnails in view',
           unit: 'ms',
           values: openings.map(({ complete }) => complete),
         },
-        { what: 'at rest: frame', unit: 'ms', values: rest },
+        { what: 'at rest: time between frames', unit: 'ms', values: rest },
         ...[
-          { what: 'scrolling row by row: frame', values: slow },
-          { what: 'rushing through: frame', values: fast },
+          { what: 'scrolling row by row: time between frames', values: slow },
+          { what: 'rushing through: time between frames', values: fast },
         ].flatMap((row) => [
           { ...row, unit: 'ms' as const, goal: { at: 'p95' as const, value: 17 } },
           {

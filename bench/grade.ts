@@ -34,6 +34,7 @@ export function everyToolMoved(): Partial<ProcessParams> {
 
 export const grade: Benchmark = {
   name: 'grade',
+  title: 'Colour grade',
   async measure() {
     const rows: Row[] = [];
     for (const { width, height, runs, goal } of SIZES) {

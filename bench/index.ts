@@ -1,24 +1,28 @@
-import { canvasMotion } from './canvas-motion';
+import { canvas } from './canvas';
 import { decode } from './decode';
+import { drag } from './drag';
 import { exportBatch } from './export';
+import { filmStrip } from './film-strip';
 import { gallery } from './gallery';
 import { grade } from './grade';
 import { library } from './library';
-import { liveLoop } from './live-loop';
-import { renders, session } from './session';
 import { printTable, type Benchmark } from './measure';
-import { retouch } from './retouch';
+import { open } from './open';
+import { render } from './render';
+import { setUp } from './set-up';
 
+/** In the order of the table: from the start of the application to the finished files. */
 const benchmarks: Benchmark[] = [
-  liveLoop,
-  canvasMotion,
-  retouch,
-  session,
-  renders,
+  setUp,
   library,
   gallery,
-  grade,
   decode,
+  open,
+  filmStrip,
+  grade,
+  render,
+  drag,
+  canvas,
   exportBatch,
 ];
 
@@ -27,10 +31,15 @@ export async function run(words: string[]) {
   const chosen = benchmarks.filter(
     ({ name }) => words.length === 0 || words.some((word) => name.includes(word)),
   );
-  const rows = [];
-  for (const { name, measure } of chosen) {
-    console.log(`Measuring: ${name}`);
-    rows.push(...(await measure()));
+  if (chosen.length === 0) {
+    console.error(`There are: ${benchmarks.map(({ name }) => name).join(', ')}`);
+    process.exitCode = 1;
+    return;
   }
-  printTable(rows);
+  const subjects = [];
+  for (const { name, title, measure } of chosen) {
+    console.log(`Measuring: ${name}`);
+    subjects.push({ title, rows: await measure() });
+  }
+  printTable(subjects);
 }

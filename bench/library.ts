@@ -4,9 +4,9 @@ import { basename, join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { LibraryTasks } from '../src/main/library/library-tasks';
 import { createWorkerProcess } from '../src/main/library/worker-process';
-import { startApp } from '../tests/support/app';
-import { photograph } from './open-window';
 import type { Benchmark, Row } from './measure';
+import { openApp } from './open-app';
+import { photograph } from './photograph';
 
 const SCANNED_FILES = 10_000;
 const THUMBNAILS = 320;
@@ -17,6 +17,7 @@ const startProcess = (threads: number) =>
 
 export const library: Benchmark = {
   name: 'library',
+  title: 'Library',
   async measure() {
     const folder = await mkdtemp(join(tmpdir(), 'pellux-bench-'));
     try {
@@ -79,35 +80,22 @@ async function largeProject(folder: string): Promise<Row[]> {
   await photograph(1200, 800).jpeg().toFile(first);
   for (let i = 1; i < PROJECT_PHOTOS; i++) await link(first, join(folder, `IMG_${i}.jpg`));
 
-  const app = await startApp({ signedIn: true });
+  const app = await openApp();
   app.desktop.openFolder = () => folder;
   /** Clicks what has the text, and answers the time until the project's first painted frame. */
-  const clickAndWait = async (text: string) => {
-    const { result, exceptionDetails } = await app.cdp<{
-      result: { value: number };
-      exceptionDetails?: { text: string };
-    }>('Runtime.evaluate', {
-      awaitPromise: true,
-      returnByValue: true,
-      expression: `(async () => {
-        const frame = () => new Promise(requestAnimationFrame);
-        const find = () =>
-          document.evaluate('//body//*[text()[contains(., "${text}")]]', document).iterateNext();
-        while (!find()) await frame();
-        const start = performance.now();
-        find().click();
-        while (!document.querySelector('.retouch')) await frame();
-        await frame();
-        return performance.now() - start;
-      })()`,
-    });
-    if (exceptionDetails) throw new Error(exceptionDetails.text);
-    return result.value;
-  };
-  const goHome = () =>
-    app.cdp('Runtime.evaluate', {
-      expression: `document.querySelector('[aria-label="返回主页面"]').click()`,
-    });
+  const clickAndWait = (text: string) =>
+    app.evaluate<number>(`(async () => {
+      const frame = () => new Promise(requestAnimationFrame);
+      const find = () =>
+        document.evaluate('//body//*[text()[contains(., "${text}")]]', document).iterateNext();
+      while (!find()) await frame();
+      const start = performance.now();
+      find().click();
+      while (!document.querySelector('.retouch')) await frame();
+      await frame();
+      return performance.now() - start;
+    })()`);
+  const goHome = () => app.evaluate(`document.querySelector('[aria-label="返回主页面"]').click()`);
 
   try {
     const imported = await clickAndWait('新建项目');
@@ -128,7 +116,6 @@ async function largeProject(folder: string): Promise<Row[]> {
       },
     ];
   } finally {
-    await app.quit();
-    await rm(app.dataDir, { recursive: true, force: true });
+    await app.close();
   }
 }

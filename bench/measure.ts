@@ -1,6 +1,10 @@
+import { summarizeDurations } from '#shared/preview-perf-metrics';
+
 /** One subject; it answers a row for each figure it has. */
 export interface Benchmark {
+  /** What to call it by: `npm run bench NAME`. */
   name: string;
+  title: string;
   measure(): Promise<Row[]>;
 }
 
@@ -12,34 +16,22 @@ export interface Row {
   goal?: { at: 'median' | 'p95' | 'max'; value: number };
 }
 
-/** Nearest rank: always one of the values. */
-export function percentile(values: readonly number[], share: number): number {
-  const sorted = [...values].sort((a, b) => a - b);
-  return sorted[Math.max(0, Math.ceil(share * sorted.length) - 1)] ?? NaN;
-}
+export function printTable(subjects: readonly { title: string; rows: readonly Row[] }[]) {
+  const width = Math.max(...subjects.flatMap(({ rows }) => rows.map(({ what }) => what.length))) + 2;
+  const print = (what: string, figures: string[], goal: string) =>
+    console.log(
+      `${what.padEnd(width)}${figures.map((figure) => figure.padStart(11)).join('')}   ${goal}`.trimEnd(),
+    );
 
-export function printTable(rows: readonly Row[]) {
-  console.table(
-    Object.fromEntries(
-      rows.map(({ what, unit, values, goal }) => {
-        const figures = {
-          median: percentile(values, 0.5),
-          p95: percentile(values, 0.95),
-          max: percentile(values, 1),
-        };
-        const shown = (value: number) => `${value.toFixed(1)} ${unit}`;
-        return [
-          what,
-          {
-            median: shown(figures.median),
-            p95: shown(figures.p95),
-            max: shown(figures.max),
-            runs: values.length,
-            goal: goal ? `${goal.at} ${goal.value} ${unit}` : '',
-            met: goal ? (figures[goal.at] <= goal.value ? 'yes' : 'NO') : '',
-          },
-        ];
-      }),
-    ),
-  );
+  print('', ['median', 'p95', 'max', 'runs'], 'goal');
+  for (const { title, rows } of subjects) {
+    console.log(`\n${title}`);
+    for (const { what, unit, values, goal } of rows) {
+      const { p50: median, p95, max, count } = summarizeDurations(values);
+      const shown = [median, p95, max].map((value) => `${value.toFixed(1)} ${unit}`);
+      const isMet = goal && count > 0 && { median, p95, max }[goal.at] <= goal.value;
+      const told = goal ? `${isMet ? 'met   ' : 'MISSED'} ${goal.at} ${goal.value} ${unit}` : '';
+      print(`  ${what}`, [...shown, `${count}`], told);
+    }
+  }
 }

@@ -1,61 +1,55 @@
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import sharp from 'sharp';
-import { startApp } from '../tests/support/app';
+import { openApp } from './open-app';
+import { photograph } from './photograph';
 
 const MOVE_MS = 1000 / 60;
+/** For what has to show in the page. */
+const PATIENCE_MS = 120_000;
 
 export type Window = Awaited<ReturnType<typeof openWindow>>;
 
 /** The real window with photos on its retouch page: one of 24 megapixels, or those that `shoot` makes. */
 export async function openWindow(shoot = takeOnePhoto) {
-  const app = await startApp({ signedIn: true });
+  const app = await openApp();
+  const { evaluate } = app;
 
-  async function evaluate<T>(expression: string) {
-    const { result, exceptionDetails } = await app.cdp<{
-      result: { value: T };
-      exceptionDetails?: { text: string };
-    }>('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: true });
-    if (exceptionDetails) throw new Error(exceptionDetails.text);
-    return result.value;
-  }
+  /** Runs the function's body in the page, frame by frame, until it answers something. */
+  const until = <T>(body: string) =>
+    evaluate<T>(`(async () => {
+      const ask = () => {${body}};
+      const end = performance.now() + ${PATIENCE_MS};
+      while (performance.now() < end) {
+        const answer = ask();
+        if (answer) return answer;
+        await new Promise(requestAnimationFrame);
+      }
+      throw new Error('The page never came to this: ' + ask);
+    })()`);
 
   /** Waits for the element and answers its place. */
   const find = (selector: string) =>
-    evaluate<{ x: number; y: number; width: number; height: number }>(`(async () => {
-      for (;;) {
-        const element = document.querySelector(${JSON.stringify(selector)});
-        if (element) {
-          const { x, y, width, height } = element.getBoundingClientRect();
-          if (width > 0) return { x, y, width, height };
-        }
-        await new Promise(requestAnimationFrame);
-      }
-    })()`);
+    until<{ x: number; y: number; width: number; height: number }>(`
+      const { x, y, width, height } =
+        document.querySelector(${JSON.stringify(selector)})?.getBoundingClientRect() ?? {};
+      return width > 0 && { x, y, width, height };`);
 
   const folder = join(app.dataDir, 'photos');
   await mkdir(folder);
   const photos = await shoot(folder);
   app.desktop.openFiles = () => photos;
-  await evaluate(`(async () => {
-    for (;;) {
-      const button = [...document.querySelectorAll('button')].find((b) => b.textContent.includes('打开照片'));
-      if (button) return button.click();
-      await new Promise(requestAnimationFrame);
-    }
-  })()`);
+  await until(`
+    const button = [...document.querySelectorAll('button')].find((b) => b.textContent.includes('打开照片'));
+    button?.click();
+    return Boolean(button);`);
 
   /** Of the tone section, which is opened for it. */
   async function findSlider(label: string) {
-    await evaluate(`(async () => {
-      for (;;) {
-        const heads = [...document.querySelectorAll('[aria-expanded]')];
-        const tone = heads.find((button) => button.textContent.trim() === '影调');
-        if (tone?.ariaExpanded === 'false') tone.click();
-        if (tone?.ariaExpanded === 'true') return;
-        await new Promise(requestAnimationFrame);
-      }
-    })()`);
+    await until(`
+      const heads = [...document.querySelectorAll('[aria-expanded]')];
+      const tone = heads.find((button) => button.textContent.trim() === '影调');
+      if (tone?.ariaExpanded === 'false') tone.click();
+      return tone?.ariaExpanded === 'true';`);
     return find(`[role=slider][aria-label^="${label}"]:not([aria-disabled=true])`);
   }
 
@@ -89,10 +83,7 @@ export async function openWindow(shoot = takeOnePhoto) {
         clickCount: 1,
         ...more,
       }),
-    async close() {
-      await app.quit();
-      await rm(app.dataDir, { recursive: true, force: true });
-    },
+    close: app.close,
   };
 }
 
@@ -110,19 +101,4 @@ export async function atPointerPace(times: number, act: (time: number) => Promis
     if (wait > 0) await new Promise((resolve) => setTimeout(resolve, wait));
     await act(time);
   }
-}
-
-/** A picture with the detail of a photograph, so that encoders and decoders work as hard as on one. */
-export function photograph(width: number, height: number) {
-  return sharp({
-    create: {
-      width: width / 8,
-      height: height / 8,
-      channels: 3,
-      background: '#000',
-      noise: { type: 'gaussian', mean: 128, sigma: 40 },
-    },
-  })
-    .blur(1.5)
-    .resize(width, height, { kernel: 'cubic' });
 }

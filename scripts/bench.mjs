@@ -1,12 +1,10 @@
 /** `npm run bench [word ...]`: measures what the words choose, with no other measurement beside it. */
 import { createServer } from 'node:net';
 import { runSource } from './run-source.mjs';
-import { setUp } from './setup.mjs';
 
 // One lock for the whole machine, whichever checkout measures; it goes away with its process.
 const LOCK_PORT = 47811;
 
-setUp();
 const lock = createServer();
 const locked = () =>
   new Promise((resolve) => {

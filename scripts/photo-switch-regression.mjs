@@ -1,4 +1,4 @@
 /** Opens photos in bursts and in turn, and fails when another one than the last is open afterwards. */
 import { runSource } from './run-source.mjs';
 
-await runSource('bench/photo-switch-regression.ts');
+await runSource('bench/reports/photo-switch-regression.ts');

@@ -1,4 +1,4 @@
 /** Measures what JPEG exports lose at several qualities and reports it as JSON. */
 import { runSource } from './run-source.mjs';
 
-await runSource('bench/probe-export-jpeg.ts');
+await runSource('bench/reports/export-jpeg.ts');

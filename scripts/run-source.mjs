@@ -1,4 +1,4 @@
-/** Runs a TypeScript program straight from the sources of the main process. */
+/** Sets everything up, then runs a TypeScript program straight from the sources. */
 import { join } from 'node:path';
 import { root, setUp } from './setup.mjs';
 

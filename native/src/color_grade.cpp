@@ -64,7 +64,7 @@ void store(const Strip& strip, float* rgb) {
 }
 
 /** What the blocks of one grade share. */
-struct Frame {
+struct SharedWork {
   Grade grade;
   const float* rgb;
   float* graded;
@@ -123,23 +123,23 @@ Area firstArea(int width, int height, int margin) {
 // All tools that look at one pixel at a time share a pass: the picture is read and written once for all of them.
 std::vector<Pass> gradePasses(Grade grade, const float* rgb, float* graded, int width, int height,
                               const Placement& placement) {
-  const auto frame = std::make_shared<Frame>(Frame{std::move(grade), rgb, graded, width, height});
-  for (const WindowOperator& op : frame->grade.windowOperators) frame->margin += op.reach;
+  const auto work = std::make_shared<SharedWork>(SharedWork{std::move(grade), rgb, graded, width, height});
+  for (const WindowOperator& op : work->grade.windowOperators) work->margin += op.reach;
 
   std::vector<Pass> passes;
-  const auto& operators = frame->grade.operators;
+  const auto& operators = work->grade.operators;
   if (std::any_of(operators.begin(), operators.end(), [](const Operator& op) { return op.readsSurroundings; })) {
-    frame->surroundings = std::make_unique<Surroundings>(rgb, width, height, placement);
-    passes = frame->surroundings->passes();
+    work->surroundings = std::make_unique<Surroundings>(rgb, width, height, placement);
+    passes = work->surroundings->passes();
   }
 
-  const Area first = firstArea(width, height, frame->margin);
+  const Area first = firstArea(width, height, work->margin);
   const int columns = (width + first.width - 1) / first.width;
   const int rows = (height + first.height - 1) / first.height;
-  passes.push_back({columns * rows, [frame, first, columns](int block) {
+  passes.push_back({columns * rows, [work, first, columns](int block) {
                       const int x = block % columns * first.width, y = block / columns * first.height;
-                      frame->gradeArea({x, y, std::min(first.width, frame->width - x),
-                                        std::min(first.height, frame->height - y)});
+                      work->gradeArea({x, y, std::min(first.width, work->width - x),
+                                        std::min(first.height, work->height - y)});
                     }});
   return passes;
 }

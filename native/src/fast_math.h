@@ -12,6 +12,9 @@ inline float larger(float a, float b) { return a > b ? a : b; }
 inline float smaller(float a, float b) { return a < b ? a : b; }
 inline float limited(float v, float low, float high) { return smaller(larger(v, low), high); }
 
+/** The place along a side of `size` pixels, or the nearest on it. */
+inline int inside(int place, int size) { return place < 0 ? 0 : place < size ? place : size - 1; }
+
 inline int32_t bitsOf(float v) {
   int32_t bits;
   std::memcpy(&bits, &v, sizeof bits);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <limits>
 
 namespace pellux {
@@ -69,28 +68,5 @@ Pass framingPass(Picture<Sample> picture, float* framed, const Placement& placem
 template Pass framingPass(Picture<uint8_t>, float*, const Placement&);
 template Pass framingPass(Picture<uint16_t>, float*, const Placement&);
 template Pass framingPass(Picture<float>, float*, const Placement&);
-
-Pass quantizingPass(const float* rgb, uint8_t* rgba, size_t pixels) {
-  constexpr size_t blockPixels = 1 << 16, stripPixels = 1024;
-  return {int((pixels + blockPixels - 1) / blockPixels), [=](int block) {
-            // One more byte, since each pixel is read as four.
-            uint8_t bytes[3 * stripPixels + 1];
-            const size_t end = std::min(pixels, (block + 1) * blockPixels);
-            for (size_t start = block * blockPixels; start < end; start += stripPixels) {
-              const int count = int(std::min(stripPixels, end - start));
-              const float* const from = rgb + 3 * start;
-              for (int i = 0; i < 3 * count; i++) {
-                // In double the product is exact, so that halves are halves.
-                const double value = from[i] * 255., low = value > 0 ? value : 0;
-                bytes[i] = uint8_t(int(std::nearbyint(low < 255 ? low : 255)));
-              }
-              uint8_t* const to = rgba + 4 * start;
-              for (int i = 0; i < count; i++) {
-                std::memcpy(to + 4 * i, bytes + 3 * i, 4);
-                to[4 * i + 3] = 255;
-              }
-            }
-          }};
-}
 
 }  // namespace pellux

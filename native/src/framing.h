@@ -20,7 +20,4 @@ struct Picture {
 template <class Sample>
 Pass framingPass(Picture<Sample>, float* framed, const Placement&);
 
-/** Opaque bytes for screens and files: to the nearest value, halves to the even one. */
-Pass quantizingPass(const float* rgb, uint8_t* rgba, size_t pixels);
-
 }  // namespace pellux

@@ -18,7 +18,7 @@ struct HslGuards {
   float neutralChromaFloor = 0, shadowProtectLo = 0, shadowProtectHi = 0;
 };
 
-/** What the colour grade reads of an edit. The initial values leave a picture as it is. */
+/** An edit's colours. The initial values leave a picture as it is. */
 struct ProcessParams {
   float exposure = 0, contrast = 0, highlights = 0, shadows = 0, whites = 0, blacks = 0;
   float temperature = 0, tint = 0;

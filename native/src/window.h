@@ -24,7 +24,4 @@ struct Window {
   void read(int x, int y, int count, float* r, float* g, float* b) const;
 };
 
-/** The place along a side of `size` pixels, or the nearest on it. */
-inline int inside(int place, int size) { return place < 0 ? 0 : place < size ? place : size - 1; }
-
 }  // namespace pellux

@@ -1,3 +1,5 @@
+import { clamp } from './clamp';
+
 /**
  * A small RGBA frame in three eighths of its bytes: the brightness of each pixel, then the two colour differences
  * of each square of four. Frames that follow the hand cross the bridge like this: their way takes longer than
@@ -51,7 +53,7 @@ export function packFrame(
 }
 
 /** What a channel comes to; the index is 256 more than its value. */
-const clamped = Uint8Array.from({ length: 768 }, (_, index) => Math.min(255, Math.max(0, index - 256)));
+const clamped = Uint8Array.from({ length: 768 }, (_, index) => clamp(index - 256, 0, 255));
 
 export function unpackFrame(packed: PackedFrame, width: number, height: number, into: Rgba): Rgba {
   const pixels = new Uint32Array(into.buffer, into.byteOffset, width * height);

@@ -1,4 +1,5 @@
 import type { ColorGradeMetrics } from './color-grade-types';
+import { isRecord } from './is-record';
 import {
   BODY_SLIM_DEFAULTS,
   CLOTHING_BEAUTIFY_DEFAULTS,
@@ -62,9 +63,7 @@ export function earliestDirtyStage(
 /** The same text for the same content, whatever the order of its keys. */
 export function contentText(value: unknown): string {
   return JSON.stringify(value, (_key, part: unknown) =>
-    typeof part === 'object' && part !== null && !Array.isArray(part)
-      ? Object.fromEntries(Object.entries(part).sort(([a], [b]) => (a < b ? -1 : 1)))
-      : part,
+    isRecord(part) ? Object.fromEntries(Object.entries(part).sort(([a], [b]) => (a < b ? -1 : 1))) : part,
   );
 }
 

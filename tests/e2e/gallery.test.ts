@@ -48,6 +48,12 @@ const thumbnails = () =>
     .locator('img')
     .evaluateAll((images) => images.filter((image) => (image as HTMLImageElement).naturalWidth > 0).length);
 
+/** Without what tells when it was asked for. */
+const pictureOf = (number: number) =>
+  cell(number)
+    .locator('img')
+    .evaluate((image) => (image as HTMLImageElement).src.split('?')[0]);
+
 async function choose(select: string, option: string) {
   await page.getByRole('combobox', { name: select }).click();
   await page.getByRole('option', { name: option, exact: true }).click();
@@ -69,6 +75,13 @@ test('a dropped folder shows its photos, which the keyboard marks and the filter
   await choose('旗标', '排除');
   await page.getByText('没有符合条件的照片').waitFor();
   await page.getByRole('button', { name: '已筛选' }).click();
+  const rejected = await pictureOf(3);
+  await choose('旗标', '精选');
+  expect(await shown()).toEqual([2]);
+  await choose('旗标', '排除');
+  expect(await shown()).toEqual([3]);
+  expect(await pictureOf(3), 'not that of the photo before it').toBe(rejected);
+  await page.getByRole('button', { name: '已筛选' }).click();
   await choose('排序', '星级');
   expect((await shown()).slice(0, 3)).toEqual([2, 9, 1]);
   await choose('排序', '文件名');
@@ -80,6 +93,10 @@ test('ranges count what is shown; the check box ticks alone', async () => {
   await choose('星级', '≥ 3 星');
   const rated = await shown();
   expect(rated).toHaveLength(3);
+  await cell(rated[0]).click();
+  await press('Control+a');
+  await page.getByText('已选 3 张').waitFor();
+  await page.getByRole('button', { name: '取消选择' }).click();
   await cell(rated[0]).click();
   await cell(rated[2]).click({ modifiers: ['Shift'] });
   await page.getByRole('button', { name: '已筛选' }).click();

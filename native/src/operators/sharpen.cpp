@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "fast_math.h"
 #include "operator.h"
 
 namespace pellux {

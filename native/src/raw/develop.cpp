@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "camera_look.h"
+#include "cubic.h"
 #include "denoise.h"
 #include "dht.h"
 #include "highlights.h"
@@ -288,37 +289,12 @@ struct Work {
         const int toX = flip & 1 ? frame.width - 1 - x : x, toY = flip & 2 ? frame.height - 1 - y : y;
         float* const target = flip & 4 ? upright.row(toX) + 3 * toY : upright.row(toY) + 3 * toX;
         if (lens.distortion) {
-          sample(frame, places[2 * x], places[2 * x + 1], target);
+          sampleCubic(frame.memory.get(), frame.width, frame.height, places[2 * x], places[2 * x + 1], inside, target);
         } else {
           std::copy_n(frame.row(y) + 3 * x, 3, target);
         }
       }
     }
-  }
-
-  /** Cubic, with the edge's pixels going on outside. */
-  static void sample(const Frame& frame, float x, float y, float* rgb) {
-    const int left = int(std::floor(x)), top = int(std::floor(y));
-    float across[4], down[4];
-    weigh(x - float(left), across);
-    weigh(y - float(top), down);
-    float sum[3] = {};
-    for (int j = 0; j < 4; j++) {
-      const float* const row = frame.row(std::clamp(top - 1 + j, 0, frame.height - 1));
-      for (int i = 0; i < 4; i++) {
-        const float* const pixel = row + 3 * std::clamp(left - 1 + i, 0, frame.width - 1);
-        const float weight = across[i] * down[j];
-        for (int c = 0; c < 3; c++) sum[c] += weight * pixel[c];
-      }
-    }
-    for (int c = 0; c < 3; c++) rgb[c] = std::clamp(sum[c], 0.f, 1.f);
-  }
-
-  static void weigh(float t, float weights[4]) {
-    weights[0] = t * (-0.5f + t * (1 - 0.5f * t));
-    weights[1] = 1 + t * t * (1.5f * t - 2.5f);
-    weights[2] = t * (0.5f + t * (2 - 1.5f * t));
-    weights[3] = t * t * (0.5f * t - 0.5f);
   }
 };
 

@@ -55,7 +55,7 @@ struct Tile {
 };
 
 template <typename Work>
-void inside(int border, Work work) {
+void eachPixel(int border, Work work) {
   for (int y = border; y < side - border; y++) {
     for (int x = border; x < side - border; x++) work(y * side + x);
   }
@@ -77,11 +77,11 @@ void setEverySecond(float* target, int y, int border, bool odd, Value value) {
 
 /** How the picture runs at each pixel: 0 along the first direction, 1 along the second. */
 void chooseDirections(Tile& tile, int border, int first, int second) {
-  inside(3, [&](int i) {
+  eachPixel(3, [&](int i) {
     tile.vertical[i] = roughness(tile.mosaic, i, first);
     tile.horizontal[i] = roughness(tile.mosaic, i, second);
   });
-  inside(border, [&](int i) {
+  eachPixel(border, [&](int i) {
     const float v = tiny * tiny + tile.vertical[i - first] + tile.vertical[i] + tile.vertical[i + first];
     const float h = tiny * tiny + tile.horizontal[i - second] + tile.horizontal[i] + tile.horizontal[i + second];
     tile.choice[i] = v / (v + h);
@@ -113,7 +113,7 @@ void demosaicTile(const Mosaic& mosaic, int number, Frame& target) {
     }
   }
 
-  inside(1, [&](int i) {
+  eachPixel(1, [&](int i) {
     tile.low[i] = cfa[i] + 0.5f * (cfa[i - 1] + cfa[i + 1] + cfa[i - down] + cfa[i + down]) +
                   0.25f * (cfa[i - downRight] + cfa[i + downRight] + cfa[i - downLeft] + cfa[i + downLeft]);
   });

@@ -1,15 +1,12 @@
 #pragma once
-#include <array>
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "light_colour.h"
 #include "raw_file.h"
 
 namespace pellux {
-
-using Vector3 = std::array<double, 3>;
-using Matrix3 = std::array<Vector3, 3>;
 
 /** A light by its colour temperature and its distance from the black body's line, greener lights above 0. */
 struct Light {

@@ -1,4 +1,5 @@
-import { closeSync, ftruncateSync, mkdtempSync, openSync, read, rmSync, statfsSync, write } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import { closeSync, ftruncateSync, openSync, read, statfsSync, unlinkSync, write } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -30,9 +31,9 @@ function roomyFolder(): string {
  * decode. It is a file without a name, so that it is gone with the processes, however they end.
  */
 export function createFrameExchange() {
-  const folder = mkdtempSync(join(roomyFolder(), 'pellux-'));
-  const fd = openSync(join(folder, 'frames'), 'w+');
-  rmSync(folder, { recursive: true });
+  const file = join(roomyFolder(), `pellux-${randomUUID()}`);
+  const fd = openSync(file, 'wx+', 0o600);
+  unlinkSync(file);
   const taken = new Set<number>();
   return {
     /** For the child to inherit. */

@@ -4,7 +4,7 @@ import { createLocalApi } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
 import type { CloudLinkSnapshot, CloudTransferItem, PhotoMetaItem } from '#shared/cloud-link-types';
 import type { LibraryPhoto, ProjectRecord } from '#shared/library-types';
-import { useAlbumProgress } from '../utils/album-progress';
+import { useAlbumProgress } from './album-progress';
 import { useAuthStore } from './auth';
 import { useCloudLinkStore } from './cloud-link';
 import { useLibraryStore } from './library';

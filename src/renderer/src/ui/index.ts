@@ -7,6 +7,7 @@ export { default as AppIcon } from './AppIcon.vue';
 export { default as UiButton } from './UiButton.vue';
 export { default as UiCheckbox } from './UiCheckbox.vue';
 export { default as UiChips } from './UiChips.vue';
+export { default as UiConfirmDialog } from './UiConfirmDialog.vue';
 export { default as UiContextMenu } from './UiContextMenu.vue';
 export { default as UiDialog } from './UiDialog.vue';
 export { default as UiEmptyState } from './UiEmptyState.vue';

@@ -1,13 +1,8 @@
+import type { Question } from '../../ui';
+
 export type AccountAction = 'logout' | 'cancel-account' | 'unbind-pan';
 
-interface Confirmation {
-  title: string;
-  text: string;
-  action: string;
-  danger?: boolean;
-}
-
-export const CONFIRMATIONS: Record<AccountAction, Confirmation> = {
+export const CONFIRMATIONS: Record<AccountAction, Question> = {
   logout: {
     title: '退出登录',
     text: '退出后需要重新使用手机号验证码登录。',

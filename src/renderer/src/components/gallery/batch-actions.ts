@@ -5,7 +5,7 @@ import { useCloudLinkStore } from '../../stores/cloud-link';
 import { useCloudTaskStore } from '../../stores/cloud-task';
 import { useLibraryStore } from '../../stores/library';
 import { useWorkspaceStore } from '../../stores/workspace';
-import { cloudFileName } from '../../utils/album-progress';
+import { cloudFileName } from '../../stores/album-progress';
 import type { GalleryAlbum } from './cloud-album';
 
 type ServerMark = 'rejected' | 'hidden' | 'clear';

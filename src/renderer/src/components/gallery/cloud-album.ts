@@ -6,7 +6,7 @@ import type { LoadStatus } from '../../stores/auth';
 import { useCloudLinkStore } from '../../stores/cloud-link';
 import { useLibraryStore } from '../../stores/library';
 import { useWorkspaceStore } from '../../stores/workspace';
-import { cloudFileName, useAlbumProgress, useCloudPhotoStates } from '../../utils/album-progress';
+import { cloudFileName, useAlbumProgress, useCloudPhotoStates } from '../../stores/album-progress';
 
 export const CLOUD_STATE_LABEL: Record<CloudPhotoState, string> = {
   cloudPending: '云端待下载',

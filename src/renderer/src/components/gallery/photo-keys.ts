@@ -42,8 +42,9 @@ export function usePhotoKeys(
     const { key } = event;
     const photo = view.photo ? view.photo() : photos()[selectedIndex.value];
     const step = stepOf(key);
-    if ((event.ctrlKey || event.metaKey) && key.toLowerCase() === 'a') library.selectAllForBatch();
-    else if (event.ctrlKey || event.metaKey || event.altKey) return;
+    if ((event.ctrlKey || event.metaKey) && key.toLowerCase() === 'a') {
+      library.setBatchSelectedIds(photos().map(({ id }) => id));
+    } else if (event.ctrlKey || event.metaKey || event.altKey) return;
     else if (step !== 0) goTo(event, placeAfter(step), Math.sign(step));
     else if (key === 'Home') goTo(event, 0, 1);
     else if (key === 'End') goTo(event, photos().length - 1, -1);

@@ -6,8 +6,9 @@ const EVENTS = 240;
 const FRAME_GOAL = { at: 'p95', value: 17 } as const;
 
 /** The time between two frames of the window while the hand zooms, moves and levels the picture. */
-export const canvasMotion: Benchmark = {
-  name: 'canvas-motion',
+export const canvas: Benchmark = {
+  name: 'canvas',
+  title: 'Moving the picture: time between frames',
   async measure() {
     const window = await openWindow();
     const rows: Row[] = [];
@@ -21,14 +22,14 @@ export const canvasMotion: Benchmark = {
         rows.push({ what, unit: 'ms', values, goal: FRAME_GOAL });
       };
 
-      await measure('at rest: frame', () => pause(0));
-      await measure('wheel zoom: frame', (time) => wheel(Math.sin(time / 20) > 0 ? -40 : 40));
+      await measure('at rest', () => pause(0));
+      await measure('wheel zoom', (time) => wheel(Math.sin(time / 20) > 0 ? -40 : 40));
 
       for (let step = 0; step < 12; step++) await wheel(-100);
       await pause(1500);
       await window.mouse('mousePressed', ...centre);
       await pause(400);
-      await measure('pan: frame', (time) =>
+      await measure('pan', (time) =>
         window.mouse(
           'mouseMoved',
           centre[0] + 200 * Math.sin(time / 15),
@@ -44,7 +45,7 @@ export const canvasMotion: Benchmark = {
       const handle = await window.find('.crop-rotate');
       const grip = [handle.x + handle.width / 2, handle.y + handle.height / 2] as const;
       await window.mouse('mousePressed', ...grip);
-      await measure('levelling: frame', (time) =>
+      await measure('levelling', (time) =>
         window.mouse('mouseMoved', grip[0] + 30 * Math.sin(time / 20), grip[1]),
       );
       await window.mouse('mouseReleased', ...grip);

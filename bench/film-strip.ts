@@ -2,21 +2,21 @@ import { link } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import sharp from 'sharp';
-import { dragExposure } from './live-loop';
 import type { Benchmark, Row } from './measure';
-import { openWindow, photograph, type Window } from './open-window';
+import { openWindow, type Window } from './open-window';
+import { photograph } from './photograph';
 
 /** How many photos have a picture of their own; the others only have to be there. */
 const PICTURES = 12;
 
-/** The adjustment panels and the film strip under the hand, in the real window. */
-export const retouch: Benchmark = {
-  name: 'retouch',
+/** Under the hand, in the real window. */
+export const filmStrip: Benchmark = {
+  name: 'film-strip',
+  title: 'Film strip',
   async measure() {
     const few = await withPhotos(50, async (window) => [
       await scrollStrip(window, 50),
       ...(await switchPhotos(window)),
-      ...(await dragExposureWithPanels(window)),
     ]);
     const many = await withPhotos(5000, async (window) => [await scrollStrip(window, 5000)]);
     return [...few, ...many];
@@ -55,20 +55,6 @@ async function takePicture(picture: Buffer, grey: number, path: string) {
     .toFile(path);
 }
 
-/** The second row against the first tells what the panels cost. */
-async function dragExposureWithPanels(window: Window): Promise<Row[]> {
-  const goal = { at: 'p95', value: 20 } as const;
-  const alone = await dragExposure(window);
-  await window.evaluate(
-    `document.querySelectorAll('.accordion [aria-expanded=false]').forEach((b) => b.click())`,
-  );
-  const withAll = await dragExposure(window);
-  return [
-    { what: 'drag with one panel open: input to paint', unit: 'ms', values: alone, goal },
-    { what: 'drag with every panel open: input to paint', unit: 'ms', values: withAll, goal },
-  ];
-}
-
 /** From the click on a photo of the strip to the end of the first paint that shows it. */
 async function switchPhotos({ evaluate }: Window): Promise<Row[]> {
   await evaluate(`{
@@ -102,8 +88,8 @@ async function switchPhotos({ evaluate }: Window): Promise<Row[]> {
     await pause(700);
   }
   return [
-    { what: 'strip click: new JPEG, 24 MP', unit: 'ms', values: fresh, goal: { at: 'p95', value: 300 } },
-    { what: 'strip click: remembered frame', unit: 'ms', values: remembered, goal: { at: 'p95', value: 50 } },
+    { what: 'click: new JPEG of 24 megapixels', unit: 'ms', values: fresh, goal: { at: 'p95', value: 300 } },
+    { what: 'click: remembered frame', unit: 'ms', values: remembered, goal: { at: 'p95', value: 50 } },
   ];
 }
 
@@ -123,5 +109,5 @@ async function scrollStrip({ evaluate }: Window, count: number): Promise<Row> {
     return frames;
   })()`);
   const goal = { at: 'p95', value: 17 } as const;
-  return { what: `strip of ${count} photos: time between frames`, unit: 'ms', values, goal };
+  return { what: `scrolling ${count} photos: time between frames`, unit: 'ms', values, goal };
 }

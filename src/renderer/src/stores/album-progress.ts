@@ -2,9 +2,9 @@ import { computed, type ComputedRef } from 'vue';
 import type { AlbumProgress, CloudPhotoState } from '#shared/cloud-link-types';
 import type { LibraryPhoto } from '#shared/library-types';
 import { fileNameOf } from '#shared/photo-files';
-import { useCloudLinkStore } from '../stores/cloud-link';
-import { useLibraryStore } from '../stores/library';
-import { useWorkspaceStore } from '../stores/workspace';
+import { useCloudLinkStore } from './cloud-link';
+import { useLibraryStore } from './library';
+import { useWorkspaceStore } from './workspace';
 import {
   backlogAgeSeconds,
   countByCloudPhotoState,

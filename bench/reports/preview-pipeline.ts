@@ -5,9 +5,9 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { gradeMetricsAttributionOk, summarizeDurations } from '#shared/preview-perf-metrics';
 import type { ProcessParams } from '#shared/process-params';
-import { getDefaultParams, openPreview, renderPreview } from '../src/main/editor/preview-session';
-import { lastGradeToRgbaMetrics } from '../src/main/editor/render-common';
-import { samplePreviewMemory } from '../src/main/machine-handlers';
+import { getDefaultParams, openPreview, renderPreview } from '../../src/main/editor/preview-session';
+import { lastGradeToRgbaMetrics } from '../../src/main/editor/render-common';
+import { samplePreviewMemory } from '../../src/main/machine-handlers';
 
 const { env } = process;
 const edge = Number(env.PREVIEW_BENCH_EDGE || 1920);

@@ -1,7 +1,5 @@
-import { existsSync } from 'node:fs';
 import { mkdir, readdir } from 'node:fs/promises';
-import { dirname, join, relative } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { join } from 'node:path';
 import sharp from 'sharp';
 import { defaultProcessParams } from '#pellux-native';
 import type { ProcessParams } from '#shared/process-params';
@@ -9,8 +7,8 @@ import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
 import { applyColorGrade } from '../src/main/editor/apply-color-grade';
 import { listBundledStyleLutPresets } from '../src/main/editor/style-lut-presets';
 
-/** Where photographs for trying things may lie; without them the charts alone are drawn. */
-const PHOTOS = join(dirname(fileURLToPath(import.meta.url)), '../../shared/samples');
+/** A folder of photographs to try the tools on; without it the chart alone is drawn. */
+const { LOOKS_PHOTOS } = process.env;
 const CELL = 400;
 const TITLE = 36;
 
@@ -116,6 +114,11 @@ async function photo(path: string): Promise<Picture> {
   return { rgb: Float32Array.from(data, (value) => value / 255), width: info.width, height: info.height };
 }
 
+async function photosIn(folder: string): Promise<Picture[]> {
+  const names = (await readdir(folder)).filter((name) => /\.(jpe?g|png)$/i.test(name));
+  return Promise.all(names.sort().map((name) => photo(join(folder, name))));
+}
+
 async function cell({ rgb, width, height }: Picture, params: Partial<ProcessParams>) {
   // As part of a preview, so that the detail tools show what they do.
   const placement = {
@@ -158,12 +161,9 @@ async function draw(sheet: Sheet, pictures: Picture[], folder: string) {
 
 export async function run(words: string[], folder: string) {
   await mkdir(folder, { recursive: true });
-  const names = existsSync(PHOTOS)
-    ? (await readdir(PHOTOS)).filter((name) => /\.(jpe?g|png)$/i.test(name))
-    : [];
-  const pictures = [chart(), ...(await Promise.all(names.sort().map((name) => photo(join(PHOTOS, name)))))];
+  const pictures = [chart(), ...(LOOKS_PHOTOS ? await photosIn(LOOKS_PHOTOS) : [])];
   for (const sheet of sheets()) {
     if (words.length > 0 && !words.some((word) => sheet.name.includes(word))) continue;
-    console.log(relative(process.cwd(), await draw(sheet, pictures, folder)));
+    console.log(await draw(sheet, pictures, folder));
   }
 }

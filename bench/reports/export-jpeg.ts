@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DEFAULT_EXPORT_JPEG_QUALITY } from '#shared/export-jpeg-contract';
 import { chromaMeanAbs, lumaSsim, meanAbsRgb } from '#shared/export-jpeg-metrics';
-import { encodeFrameToFile } from '../src/main/editor/export-encode';
-import { inspectJpegFile, jpegToRgb } from '../src/main/editor/export-jpeg-inspect';
+import { encodeFrameToFile } from '../../src/main/editor/export-encode';
+import { inspectJpegFile, jpegToRgb } from '../../src/main/editor/export-jpeg-inspect';
 
 const QUALITIES = [90, 95, 100];
 

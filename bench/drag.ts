@@ -5,20 +5,28 @@ import { atPointerPace, openWindow, type Window } from './open-window';
 const MOVES = 300;
 
 /** From the pointer's event to the end of the canvas paint that answers it, in the real window. */
-export const liveLoop: Benchmark = {
-  name: 'live-loop',
+export const drag: Benchmark = {
+  name: 'drag',
+  title: 'Dragging a slider: input to paint',
   async measure() {
     const window = await openWindow();
     try {
-      const values = await dragExposure(window);
-      return [{ what: 'drag: input to paint', unit: 'ms', values, goal: { at: 'p95', value: 17 } }];
+      const first = await dragExposure(window);
+      await window.evaluate(
+        `document.querySelectorAll('.accordion [aria-expanded=false]').forEach((b) => b.click())`,
+      );
+      const withAll = await dragExposure(window);
+      return [
+        { what: 'right after the start', unit: 'ms', values: first, goal: { at: 'p95', value: 17 } },
+        { what: 'with every panel open', unit: 'ms', values: withAll, goal: { at: 'p95', value: 20 } },
+      ];
     } finally {
       await window.close();
     }
   },
 };
 
-export async function dragExposure(window: Window): Promise<number[]> {
+async function dragExposure(window: Window): Promise<number[]> {
   const { x, y, width, height } = await window.findSlider('曝光');
   await window.evaluate(`(() => {
     window.times = [];

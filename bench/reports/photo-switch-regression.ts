@@ -5,8 +5,8 @@ import sharp from 'sharp';
 import { isStaleJobError } from '#shared/latest-only-job';
 import { PHOTO_SWITCH_PERF_GATES, p95WithinBudget } from '#shared/photo-switch-perf-gates';
 import { summarizeDurations } from '#shared/preview-perf-metrics';
-import { openPreview, renderOriginalPreview } from '../src/main/editor/preview-session';
-import { writeDng } from '../tests/support/dng';
+import { openPreview, renderOriginalPreview } from '../../src/main/editor/preview-session';
+import { writeDng } from '../../tests/support/dng';
 
 const [width, height] = [1280, 853];
 const EDGE = 1024;

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { PHOTO_SWITCH_PERF_GATES } from '#shared/photo-switch-perf-gates';
 import { summarizeDurations } from '#shared/preview-perf-metrics';
-import { clearDecodedPreviewCache } from '../src/main/editor/decoded-preview-cache';
-import { openPreview } from '../src/main/editor/preview-session';
+import { clearDecodedPreviewCache } from '../../src/main/editor/decoded-preview-cache';
+import { openPreview } from '../../src/main/editor/preview-session';
 
 const { env } = process;
 const rounds = Number(env.PHOTO_SWITCH_BENCH_ROUNDS || 8);
