@@ -31,6 +31,9 @@ export interface BatchExportRequest {
   recipe?: BatchGradeRecipe;
 }
 
+/** What the page has to know of a job to follow it. */
+export type BatchExportPhotos = Pick<BatchExportRequest, 'jobId' | 'sourcePaths' | 'photoIds'>;
+
 /** The open photo's colour layers. */
 export interface BatchGradeRecipe {
   autoColorApplied: boolean;

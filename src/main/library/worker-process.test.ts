@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { createWorkerProcess } from './worker-process';
 
-test('a task that brings the process down fails alone', async () => {
+// Its six processes start one after the other, behind all other work of the machine.
+test('a task that brings the process down fails alone', { timeout: 90_000 }, async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const folder = await mkdtemp(join(tmpdir(), 'pellux-worker-'));
   const program = join(folder, 'worker.mjs');

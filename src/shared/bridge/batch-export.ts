@@ -1,4 +1,9 @@
-import type { BatchExportProgress, BatchExportRequest, BatchExportSummary } from '../batch-export-types';
+import type {
+  BatchExportPhotos,
+  BatchExportProgress,
+  BatchExportRequest,
+  BatchExportSummary,
+} from '../batch-export-types';
 import { push, request, via } from './entry';
 
 export const batchExport = {
@@ -6,6 +11,16 @@ export const batchExport = {
   start: via(
     'editor:startBatchExport',
     request<BatchExportSummary | null>()((job: BatchExportRequest) => [job]),
+  ),
+  /** The job that outlived the page which had started it. */
+  running: via(
+    'editor:runningBatchExport',
+    request<BatchExportPhotos | null>()(() => []),
+  ),
+  /** Answers when that job has ended. */
+  runningEnded: via(
+    'editor:runningBatchExportEnded',
+    request<BatchExportSummary | null>()(() => []),
   ),
   cancel: via(
     'editor:cancelBatchExport',

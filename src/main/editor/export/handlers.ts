@@ -1,7 +1,7 @@
 import { constants } from 'node:fs';
 import { access, mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import type { BatchExportRequest, BatchExportSummary } from '#shared/batch-export-types';
+import type { BatchExportPhotos, BatchExportRequest, BatchExportSummary } from '#shared/batch-export-types';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import type { BridgeRegistry } from '#shared/bridge/registry';
 import { validatePhotoId } from '#shared/ipc-validators';
@@ -26,13 +26,17 @@ export interface ExportSurroundings {
 }
 
 interface Job {
+  photos: BatchExportPhotos;
   cancelled: boolean;
+  /** Once it has a folder. */
+  run?: Promise<BatchExportSummary>;
 }
 
 export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
   const { dialogs, folders } = shell;
   const editFolder = photoEditFolder(folders);
   const jobs = new Map<string, Job>();
+  const runningJob = () => [...jobs.values()].find(({ run }) => run !== undefined);
   /** What writes files now: no longer asking where to, and not done yet. */
   const underWay = new Set<Promise<unknown>>();
   /** Where the user has put a file last. */
@@ -112,21 +116,24 @@ export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
       return file;
     },
     async 'editor:startBatchExport'(request) {
-      const job: Job = { cancelled: false };
-      jobs.set(request.jobId, job);
+      const { jobId, sourcePaths, photoIds } = request;
+      const job: Job = { photos: { jobId, sourcePaths, photoIds }, cancelled: false };
+      jobs.set(jobId, job);
       const readEdit = editsOf(request);
       try {
         const destDir = request.destDir ?? (await askForFolder());
         if (!destDir) return null;
-        const run = runJob(request, destDir, job, readEdit);
-        keepTrack(run);
-        return await run;
+        job.run = runJob(request, destDir, job, readEdit);
+        keepTrack(job.run);
+        return await job.run;
       } catch (error) {
         return tellUser(error);
       } finally {
-        jobs.delete(request.jobId);
+        jobs.delete(jobId);
       }
     },
+    'editor:runningBatchExport': () => runningJob()?.photos ?? null,
+    'editor:runningBatchExportEnded': async () => (await runningJob()?.run?.catch(tellUser)) ?? null,
     'editor:cancelBatchExport'(jobId) {
       const job = jobs.get(jobId);
       if (job) job.cancelled = true;

@@ -128,6 +128,29 @@ test('a dismissed dialog leaves no row, a failure tells its reason and counts ev
   expect(exports.batch).toMatchObject({ status: 'error', message: '无法写入文件夹' });
 });
 
+test('a batch that outlived its page is followed to its end by the next one', async () => {
+  void useBatchExportStore().start({ ...job('/a.jpg', '/b.jpg'), photoIds: ['a', 'b'] });
+  await settle();
+  await tell(1, '/a.jpg');
+  const { jobId, sourcePaths, photoIds } = request;
+  registry = createBridgeRegistry();
+  registry.serve({
+    'editor:runningBatchExport': () => ({ jobId, sourcePaths, photoIds }),
+    'editor:runningBatchExportEnded': () => new Promise((resolve) => (answer = resolve)),
+  });
+  vi.stubGlobal('api', createLocalApi(registry));
+  setActivePinia(createPinia());
+  const exports = useBatchExportStore();
+  void exports.resume();
+  await settle();
+  expect(exports.liveExport(jobId)).toMatchObject({ completed: 1, total: 2 });
+  await tell(2, '/b.jpg');
+  answer(summary({ total: 2, succeeded: 2, failed: 0 }));
+  await settle();
+  expect(exports.history).toMatchObject([{ status: 'done', succeeded: 2, destDir: '/out' }]);
+  expect(useLibraryStore().exportedIds).toContain('b');
+});
+
 test('after a killed application the list tells how far the batch came', async () => {
   const rows = Array.from({ length: 60 }, (_, index) => ({ id: `batch-${index}`, status: 'done' }));
   saved.set(KEY, JSON.stringify([...rows, null]));

@@ -1,6 +1,11 @@
 import { defineStore } from 'pinia';
 import { computed, shallowRef, type ShallowRef } from 'vue';
-import type { BatchExportProgress, BatchExportRequest, BatchExportSummary } from '#shared/batch-export-types';
+import type {
+  BatchExportPhotos,
+  BatchExportProgress,
+  BatchExportRequest,
+  BatchExportSummary,
+} from '#shared/batch-export-types';
 import { clamp } from '#shared/clamp';
 import type { ExportHistoryJob } from '#shared/export-types';
 import { isRecord } from '#shared/is-record';
@@ -35,6 +40,19 @@ export interface LiveExport {
   /** Of a single export: the second file, without the watermark. */
   cleanPath: string | null;
 }
+
+const newLive = (id: string, total: number): LiveExport => ({
+  id,
+  status: 'running',
+  total,
+  completed: 0,
+  ratio: 0,
+  message: null,
+  currentSourcePath: null,
+  summary: null,
+  cancelling: false,
+  cleanPath: null,
+});
 
 let jobCounter = 0;
 
@@ -71,18 +89,7 @@ export const useBatchExportStore = defineStore('batchExport', () => {
   function begin(live: ShallowRef<LiveExport | null>, kind: 'batch' | 'single', name: string, total: number) {
     const createdAt = Date.now();
     const id = `${kind}-${createdAt}-${++jobCounter}`;
-    live.value = {
-      id,
-      status: 'running',
-      total,
-      completed: 0,
-      ratio: 0,
-      message: null,
-      currentSourcePath: null,
-      summary: null,
-      cancelling: false,
-      cleanPath: null,
-    };
+    live.value = newLive(id, total);
     const counts = { total, succeeded: 0, failed: 0 };
     const row = {
       id,
@@ -112,26 +119,49 @@ export const useBatchExportStore = defineStore('batchExport', () => {
     const id = begin(batch, 'batch', jobName.trim() || `批量导出_${total}张`, total);
     console.info(`[batchExport] start: job=${id} mode=${job.mode} count=${total} format=${job.format}`);
 
-    const library = useLibraryStore();
     // Another project may be open before the end.
-    const photoIds = new Map(library.photos.map((photo) => [photo.path, photo.id]));
-    let succeeded = 0;
+    const idByPath = new Map(useLibraryStore().photos.map(({ path, id }) => [path, id]));
+    const photoIds = job.photoIds ?? job.sourcePaths.map((path) => idByPath.get(path) ?? '');
+    const ended = api.batchExport.start(toIpcSafe({ jobId: id, ...job }));
+    return followBatch({ jobId: id, sourcePaths: job.sourcePaths, photoIds }, ended);
+  }
+
+  /** After a crash of the page: the main process has gone on with what the page before had started. */
+  async function resume(): Promise<void> {
+    // Asked for first, so that no end is missed.
+    const ended = api.batchExport.runningEnded();
+    ended.catch(() => {});
+    const running = await api.batchExport.running();
+    const row = history.value.find(({ id }) => id === running?.jobId);
+    if (!running || !row || batch.value) return;
+    const completed = row.succeeded + row.failed;
+    batch.value = { ...newLive(row.id, row.total), completed, ratio: completed / row.total };
+    patchHistory(row.id, { status: 'running', finishedAt: null });
+    await followBatch(running, ended, row.succeeded);
+  }
+
+  async function followBatch(
+    { jobId: id, sourcePaths, photoIds = [] }: BatchExportPhotos,
+    ended: Promise<BatchExportSummary | null>,
+    succeeded = 0,
+  ): Promise<BatchExportSummary | null> {
+    const total = sourcePaths.length;
     const follow = ({ jobId, completed, status, sourcePath }: BatchExportProgress) => {
       if (jobId !== id) return;
       if (status === 'success') {
         succeeded++;
-        const photoId = photoIds.get(sourcePath);
-        if (photoId) library.markExported(photoId);
+        const photoId = photoIds[completed - 1];
+        if (photoId) useLibraryStore().markExported(photoId);
       }
       // They are finished in the order of the request.
-      const currentSourcePath = job.sourcePaths[completed] ?? sourcePath;
+      const currentSourcePath = sourcePaths[completed] ?? sourcePath;
       patchLive(batch, { completed, ratio: completed / total, currentSourcePath });
       patchHistory(id, { succeeded, failed: completed - succeeded });
     };
     const stopFollowing = api.batchExport.onProgress(follow);
 
     try {
-      const summary = await api.batchExport.start(toIpcSafe({ jobId: id, ...job }));
+      const summary = await ended;
       if (!summary) {
         batch.value = null;
         removeHistory(id);
@@ -243,6 +273,7 @@ export const useBatchExportStore = defineStore('batchExport', () => {
     finishedJobs,
     liveExport,
     start,
+    resume,
     cancel,
     trackSingleExport,
     removeHistory,
