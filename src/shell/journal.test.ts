@@ -42,7 +42,7 @@ test('a write cut short by the end of the process counts as not done, and anothe
   expect(await readdir(folder)).toEqual(['a.journal']);
 });
 
-test('of a damaged file a copy is set aside, and all before the damage is kept', async () => {
+test('a damaged file is set aside, and all before the damage is kept', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const second = await writeTwice();
   const damaged = await readFile(file);

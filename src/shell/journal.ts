@@ -1,4 +1,4 @@
-import { constants, copyFile, open, readFile } from 'node:fs/promises';
+import { constants, open, readFile, rename } from 'node:fs/promises';
 import { replaceFile } from './replace-file';
 
 /** Named values in one file that takes each change at its end: a small one costs little however much is kept. */
@@ -17,12 +17,14 @@ const LINE_END = 10;
 
 export async function openJournal(file: string): Promise<Journal> {
   const { values, damage, ...found } = await readJournal(file);
+  // Parts of the file's bytes would keep all of them in memory.
+  for (const [name, value] of values) values.set(name, Buffer.from(value));
   /** Where the next batch begins; 0 while there is no sound file. */
   let end = found.end;
   if (damage) {
     const aside = `${file}.unreadable-${Date.now()}`;
-    await copyFile(file, aside);
-    console.error(`[shell] ${file} is damaged; its copy is ${aside}:`, damage);
+    await rename(file, aside);
+    console.error(`[shell] ${file} is damaged and was set aside as ${aside}:`, damage);
     await writeAnew().catch((error) => console.error('[shell]', error));
   }
 

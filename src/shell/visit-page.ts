@@ -1,4 +1,4 @@
-import { startBrowser } from './browser';
+import { attachToPage, startBrowser } from './browser';
 import type { DevToolsSession } from './devtools';
 import type { PageVisit } from './port';
 
@@ -39,17 +39,7 @@ export async function openVisit(
     });
   });
   devTools.tell('Target.setDiscoverTargets', { discover: true });
-  const targetId = await Promise.race([
-    opened,
-    browser.exited.then(() => {
-      throw new Error('浏览器没有启动。');
-    }),
-  ]);
-  const { sessionId } = await devTools.send<{ sessionId: string }>('Target.attachToTarget', {
-    targetId,
-    flatten: true,
-  });
-  const page = devTools.session(sessionId);
+  const { targetId, page } = await attachToPage(browser, opened);
 
   function go(url: string) {
     if (mayShow(url)) page.tell('Page.navigate', { url });

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { startBrowser } from './browser';
+import { attachToPage, startBrowser } from './browser';
 import { answerUnloadQuestions, letPageFinish, withinTime, type LeavingListeners } from './closing';
 import type { DevTools, DevToolsSession } from './devtools';
 import { resolveFilePaths } from './file-paths';
@@ -53,17 +53,7 @@ export async function openBrowserWindow(
     server.closeDoor();
     const browser = await startBrowser(`${server.origin}/`, size);
     const { devTools } = browser;
-    const targetId = await Promise.race([
-      findPage(devTools, server.origin, openOutside),
-      browser.exited.then(() => {
-        throw new Error('浏览器没有启动。');
-      }),
-    ]);
-    const { sessionId } = await devTools.send<{ sessionId: string }>('Target.attachToTarget', {
-      targetId,
-      flatten: true,
-    });
-    const page = devTools.session(sessionId);
+    const { targetId, page } = await attachToPage(browser, findPage(devTools, server.origin, openOutside));
     tellStorageFailure = () =>
       page.tell('Runtime.evaluate', { expression: `dispatchEvent(new Event('pellux:storage-failed'))` });
     answerUnloadQuestions(page, server.origin, surroundings);

@@ -26,7 +26,7 @@ test('a photo is opened, and its frame follows the exposure slider', async () =>
   await page.getByRole('button', { name: '打开照片' }).first().click();
   await page.getByRole('button', { name: '影调' }).click();
   const slider = page.getByRole('slider', { name: '曝光' });
-  await expect.poll(centre, { timeout: 10_000 }).toEqual([900, 600, 0x60, 0x60, 0x60, 255]);
+  await expect.poll(centre).toEqual([900, 600, 0x60, 0x60, 0x60, 255]);
 
   const track = (await slider.boundingBox())!;
   const at = (share: number) => [track.x + share * track.width, track.y + track.height / 2] as const;

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { defaultGeometry } from '#shared/editor-types';
 import { GRADE_SCHEMA_VERSION } from '#shared/layered-color-grade';
 import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+import { drag } from '../support/drag';
 
 const NAMES = ['a', 'b', 'c', '婚礼 第三张', 'damaged'];
 
@@ -60,10 +61,8 @@ test('a batch puts the logo where the preview shows it, and tells of the damaged
   const box = (locator: string) => page.getByLabel('水印位置预览').locator(locator).boundingBox();
   const photo = (await box('[aria-label="导出预览"]'))!;
   const before = (await box('[aria-label^="水印，"]'))!;
-  await page.mouse.move(before.x + 10, before.y + 10);
-  await page.mouse.down();
-  await page.mouse.move(photo.x + photo.width / 4 + 10, photo.y + photo.height / 2 + 10, { steps: 4 });
-  await page.mouse.up();
+  const middleLeft = { x: photo.x + photo.width / 4, y: photo.y + photo.height / 2 };
+  await drag(page, { x: before.x + 10, y: before.y + 10 }, { x: middleLeft.x + 10, y: middleLeft.y + 10 });
   const logo = (await box('[aria-label^="水印，"]'))!;
 
   app.desktop.openFolder = () => target;
@@ -148,9 +147,24 @@ test('effects that would be missing are asked about before anything is written',
   await expect.poll(() => exposure.getAttribute('aria-valuenow')).toBe('0.5');
   await photo.hover();
   await photo.click({ position: { x: 12, y: 12 } });
+  const question = page.getByRole('alertdialog');
+
+  await page.evaluate(() => {
+    const { writePhotoEdit } = api.editor;
+    const saving = new Promise((resolve) => window.addEventListener('test:save', resolve));
+    api.editor.writePhotoEdit = (...edit) => saving.then(() => writePhotoEdit(...edit));
+  });
+  await exposure.press('ArrowRight');
   await button('批量导出').click();
   await button('开始导出').click();
-  const question = page.getByRole('alertdialog');
+  await page.keyboard.press('Escape');
+  await dialog(/^批量导出/).waitFor({ state: 'detached' });
+  await page.evaluate(() => window.dispatchEvent(new Event('test:save')));
+  await page.waitForTimeout(500);
+  expect(await question.count(), 'the dialog was closed while the edit was being saved').toBe(0);
+
+  await button('批量导出').click();
+  await button('开始导出').click();
   await question.getByText('1 张缺少人脸关键点').waitFor();
   await page.keyboard.press('Escape');
   await question.waitFor({ state: 'detached' });

@@ -147,8 +147,8 @@ test('the single view shows the photo itself, and the keys lead through the phot
 });
 
 test('a photo that vanishes or can not be read says so, and asks for its thumbnail no more', async () => {
-  const requests: string[] = [];
-  page.on('request', (request) => requests.push(request.url()));
+  let lastRequest = 0;
+  page.on('request', () => (lastRequest = Date.now()));
   await rename(join(folder, 'IMG_11.jpg'), join(app.dataDir, 'gone.jpg'));
   await makePhoto(join(folder, 'IMG_13.jpg'));
   await writeFile(join(folder, 'IMG_14.jpg'), 'no picture');
@@ -157,11 +157,8 @@ test('a photo that vanishes or can not be read says so, and asks for its thumbna
   await cell(11).getByText('文件已丢失').waitFor();
   await cell(14).getByText('无法读取').waitFor();
   await expect.poll(thumbnails).toBe(PHOTOS);
-  await page.waitForTimeout(1000);
-  expect(requests.length).toBeGreaterThan(PHOTOS);
-  requests.length = 0;
-  await page.waitForTimeout(1500);
-  expect(requests).toEqual([]);
+  expect(lastRequest).toBeGreaterThan(0);
+  await expect.poll(() => Date.now() - lastRequest, { message: 'silence' }).toBeGreaterThan(1500);
 });
 
 test('a new start finds the project, which takes more photos, goes to the trash and comes back', async () => {

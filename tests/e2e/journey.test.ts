@@ -6,6 +6,7 @@ import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
 import { writeDng } from '../support/dng';
+import { pressAndMove } from '../support/drag';
 
 const SIZE = { width: 1800, height: 1200 };
 const NAMES = [
@@ -51,11 +52,10 @@ const thumbnails = ({ page }: LaunchedApp) =>
 const closed = ({ page }: LaunchedApp) => page.getByRole('dialog').waitFor({ state: 'detached' });
 
 /** From the middle to a share of the slider's width. The hand stays on it. */
-async function drag(app: LaunchedApp, name: string, share: number) {
+async function pull(app: LaunchedApp, name: string, share: number) {
   const { x, y, width, height } = (await slider(app, name).boundingBox())!;
-  await app.page.mouse.move(x + width / 2, y + height / 2);
-  await app.page.mouse.down();
-  await app.page.mouse.move(x + share * width, y + height / 2, { steps: 20 });
+  const at = (part: number) => ({ x: x + part * width, y: y + height / 2 });
+  await pressAndMove(app.page, at(0.5), at(share));
 }
 
 /** By the rule, the last second before a death may be lost. */
@@ -115,7 +115,7 @@ test('a photographer goes from the first start to delivered files, and finds all
   await app.page.getByRole('tab', { name: '精修' }).click();
   for (const name of [...NAMES, NAMES[0]]) await cell(app, name).click();
   await button(app, '影调').click();
-  await drag(app, '曝光', 0.6);
+  await pull(app, '曝光', 0.6);
   await app.page.mouse.up();
   await slider(app, '对比度').press('PageUp');
   await slider(app, '高光').press('PageDown');
@@ -159,7 +159,7 @@ test('a photographer goes from the first start to delivered files, and finds all
   expect(width / height).toBeCloseTo(3 / 4, 2);
   await app.quit();
   await removeDataDir(dataDir);
-}, 180_000);
+});
 
 function killChild(app: LaunchedApp, command: string) {
   const found = execFileSync('pgrep', ['-P', String(app.process.pid), '-f', command], { encoding: 'utf8' });
@@ -228,7 +228,7 @@ test('whatever dies on the way, all that was done a second before is there', asy
     await expect.poll(() => app.page.getByRole('img', { name: '效果图' }).count()).toBe(1);
   }
 
-  await drag(app, '对比度', 0.8);
+  await pull(app, '对比度', 0.8);
   const dragged = await slider(app, '对比度').getAttribute('aria-valuenow');
   expect(Number(dragged)).toBeGreaterThan(0.5);
   await aSecondLater(app);
@@ -248,7 +248,7 @@ test('whatever dies on the way, all that was done a second before is there', asy
   await expect.poll(() => slider(app, '阴影').getAttribute('aria-valuenow')).toBe('0.1');
   await app.quit();
   await removeDataDir(dataDir);
-}, 180_000);
+});
 
 test('an import and an export that were cut short leave nothing half done, and can be done again', async () => {
   let app = await launchApp({ signedIn: true });
@@ -269,7 +269,11 @@ test('an import and an export that were cut short leave nothing half done, and c
   await restart();
 
   await app.dropFiles([folder], { x: 640, y: 600 });
-  await app.page.getByRole('dialog', { name: '导入图片' }).waitFor();
+  // Before, the import would tell that it could not read the folder.
+  await app.page
+    .getByText('正在预加载缩略图')
+    .or(app.page.getByRole('tab', { name: '图库' }))
+    .waitFor();
   killChild(app, 'library-worker');
   await app.page.getByRole('tab', { name: '图库' }).click();
   await expect.poll(() => thumbnails(app)).toBe(NAMES.length);
@@ -296,7 +300,7 @@ test('an import and an export that were cut short leave nothing half done, and c
   for (const name of names) await sharp(join(target, name)).stats();
   await app.quit();
   await removeDataDir(dataDir);
-}, 180_000);
+});
 
 /** A disk of its own, which only root can make. */
 function mountDisk(folder: string, size: string): boolean {
@@ -337,4 +341,4 @@ test('a full disk is told, and what could not be written then is written later',
     await removeDataDir(dataDir);
     await removeDataDir(photos);
   }
-}, 120_000);
+});

@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+import { drag } from '../support/drag';
 
 let app: LaunchedApp;
 let page: Page;
@@ -56,14 +57,6 @@ async function chooseView(view: string) {
 const stageBox = async () => (await page.getByLabel('照片，方向键移动画面').boundingBox())!;
 const splitLine = () => page.getByRole('slider', { name: '对比分割线' });
 
-async function drag(from: { x: number; y: number }, to: { x: number; y: number }, hold = 0) {
-  await page.mouse.move(from.x, from.y);
-  await page.mouse.down();
-  await page.waitForTimeout(hold);
-  await page.mouse.move(to.x, to.y, { steps: 8 });
-  await page.mouse.up();
-}
-
 test('the unedited frame stands beside the graded one in each view, at the same place', async () => {
   await page.getByRole('button', { name: '影调' }).click();
   const slider = (await page.getByRole('slider', { name: '曝光' }).boundingBox())!;
@@ -111,14 +104,14 @@ test('a photo is levelled with the hand, cropped to a ratio, turned, and the scr
     const angle = (degrees * Math.PI) / 180;
     return { x: centre.x + reach * Math.sin(angle), y: centre.y - reach * Math.cos(angle) };
   };
-  await drag(grip, atAngle(10));
+  await drag(page, grip, atAngle(10));
   expect(Number(await panelValue())).toBeCloseTo(10, 0);
   await page.getByRole('slider', { name: '水平旋转，双击归零' }).dblclick();
   expect(await panelValue()).toBe('0');
 
   await page.getByRole('button', { name: '1:1' }).click();
   const corner = (await page.getByRole('button', { name: /^右下角/ }).boundingBox())!;
-  await drag({ x: corner.x + 7, y: corner.y + 7 }, { x: corner.x - 300, y: corner.y - 250 });
+  await drag(page, { x: corner.x + 7, y: corner.y + 7 }, { x: corner.x - 300, y: corner.y - 250 });
   await page.getByRole('button', { name: '完成裁剪' }).click();
   await expect.poll(shownRatio).toBeCloseTo(1, 1);
   expect((await boxOf('效果图')).height, 'as large as the stage').toBe((await stageBox()).height);
@@ -165,10 +158,10 @@ test('the wheel holds the point under the pointer, and a held press moves the pi
   expect(await boxOf('效果图')).toEqual(zoomed);
 
   const before = await boxOf('效果图');
-  await drag(pointer, { x: pointer.x + 60, y: pointer.y - 40 }, 300);
+  await drag(page, pointer, { x: pointer.x + 60, y: pointer.y - 40 }, { rest: true });
   const after = await boxOf('效果图');
   expect([after.x - before.x, after.y - before.y]).toEqual([60, -40]);
-  await drag(pointer, { x: pointer.x + 60, y: pointer.y }, 0);
+  await drag(page, pointer, { x: pointer.x + 60, y: pointer.y });
   expect((await boxOf('效果图')).x, 'a quick drag stays free for tools').toBe(after.x);
 
   await chooseView('分割对比');

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+import { drag } from '../support/drag';
 
 let app: LaunchedApp;
 let page: Page;
@@ -61,10 +62,7 @@ test('the files hold what the screen shows of turned, levelled and cropped photo
   for (let press = 0; press < 7; press++) await level.press('Shift+ArrowRight');
   await button('4:3').click();
   const corner = (await page.getByRole('button', { name: /^右下角/ }).boundingBox())!;
-  await page.mouse.move(corner.x + 7, corner.y + 7);
-  await page.mouse.down();
-  await page.mouse.move(corner.x - 60, corner.y - 40, { steps: 4 });
-  await page.mouse.up();
+  await drag(page, { x: corner.x + 7, y: corner.y + 7 }, { x: corner.x - 60, y: corner.y - 40 });
   await button('完成裁剪').click();
 
   // The other photo has not been open yet.

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+import { drag } from '../support/drag';
 
 const GREYS = { a: 0x40, b: 0x60, c: 0x80, d: 0xa0, e: 0xc0 };
 
@@ -50,19 +51,11 @@ const cell = (name: string) => page.getByRole('option', { name: `${name}.jpg` })
 const order = () =>
   page.getByRole('option').evaluateAll((cells) => cells.map((c) => c.ariaLabel![0]).join(''));
 
-async function drag(from: { x: number; y: number }, to: { x: number; y: number }, hold = 0) {
-  await page.mouse.move(from.x, from.y);
-  await page.mouse.down();
-  await page.waitForTimeout(hold);
-  await page.mouse.move(to.x, to.y, { steps: 8 });
-  await page.mouse.up();
-}
-
 test('each drag, typed value and curve point is one step back and forth', async () => {
   await expect.poll(shownGrey).toBe(GREYS.a);
   const track = (await slider('曝光').boundingBox())!;
   const at = (share: number) => ({ x: track.x + share * track.width, y: track.y + track.height / 2 });
-  await drag(at(0.5), at(0.75));
+  await drag(page, at(0.5), at(0.75));
   expect(await valueOf('曝光')).toBe(0.5);
   await expect.poll(shownGrey).toBeGreaterThan(GREYS.a + 8);
 
@@ -79,7 +72,7 @@ test('each drag, typed value and curve point is one step back and forth', async 
   const point = slider('主曲线，中间调');
   const grip = (await point.boundingBox())!;
   const centre = { x: grip.x + grip.width / 2, y: grip.y + grip.height / 2 };
-  await drag(centre, { x: centre.x, y: centre.y - 40 }, 250);
+  await drag(page, centre, { x: centre.x, y: centre.y - 40 }, { rest: true });
   expect(Number(await point.getAttribute('aria-valuenow'))).toBeGreaterThan(55);
 
   await point.dblclick();
@@ -125,9 +118,9 @@ test('the strip opens, ticks and moves photos by pointer and keyboard', async ()
 
   const box = (await cell('b').boundingBox())!;
   const centre = { x: box.x + 40, y: box.y + 50 };
-  await drag(centre, centre, 450);
+  await drag(page, centre, centre, { rest: true });
   expect(await page.getByRole('combobox', { name: '排序' }).textContent()).toContain('文件名');
-  await drag(centre, { x: centre.x + 2 * 78, y: centre.y }, 450);
+  await drag(page, centre, { x: centre.x + 2 * 78, y: centre.y }, { rest: true });
   expect(await order()).toBe('acdbe');
   await page.getByRole('listbox', { name: '照片' }).focus();
   await page.keyboard.press('Alt+ArrowLeft');

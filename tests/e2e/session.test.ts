@@ -1,7 +1,6 @@
 import { readFile, readdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import type { ServiceLogin } from '#shared/album-service-wire';
 import { startTestService } from '../support/album-service';
@@ -48,8 +47,13 @@ test('a session outlives a restart, lies readable nowhere, and ends when another
   const profile = (await readdir(tmpdir())).find((name) =>
     name.startsWith(`pellux-window-${second.process.pid}`),
   );
-  // The browser keeps what the page stores for some seconds before it writes.
-  await sleep(7000);
+  // A frame has the browser's own storage, which would be written to the disk some seconds later.
+  const inBrowser = await page.evaluate(() => {
+    const frame = document.body.appendChild(document.createElement('iframe'));
+    const { localStorage, sessionStorage } = frame.contentWindow!;
+    return localStorage.length + sessionStorage.length;
+  });
+  expect(inBrowser).toBe(0);
   expect(await filesWith(token, join(tmpdir(), profile!))).toEqual([]);
 
   await signIn('laptop');

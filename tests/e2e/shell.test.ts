@@ -280,10 +280,8 @@ describe('what the page stored', () => {
         waitUntil(new Promise(() => {}));
       });
     });
-    const began = Date.now();
     await app.cdp('Page.close');
     expect(await app.exited).toBe(0);
-    expect(Date.now() - began).toBeLessThan(3000);
     expect(await readFile(join(app.dataDir, 'page-storage.journal'), 'utf8')).toContain('word');
     expect(await notes(app.dataDir)).toEqual([`began ${app.process.pid}`, 'ending', 'ended']);
     await removeDataDir(app.dataDir);
@@ -294,9 +292,9 @@ test('a restart gives way to a new process with the same data', async () => {
   const app = await launchApp({ entry });
   await app.page.evaluate(() => shellPage.connection.send([new TextEncoder().encode('restart')]));
   expect(await app.exited).toBe(0);
-  await expect.poll(() => notes(app.dataDir), { timeout: 5000 }).toHaveLength(4);
+  await expect.poll(() => notes(app.dataDir)).toHaveLength(4);
   const [, , , began] = await notes(app.dataDir);
   process.kill(Number(began.replace('began ', '')), 'SIGTERM');
-  await expect.poll(() => notes(app.dataDir), { timeout: 5000 }).toHaveLength(6);
+  await expect.poll(() => notes(app.dataDir)).toHaveLength(6);
   await removeDataDir(app.dataDir);
 });

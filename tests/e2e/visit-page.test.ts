@@ -54,11 +54,6 @@ test('the drive has a window of its own; links away from it open outside, and cl
   expect(await first.ended).toBe(false);
 
   const second = await visit();
-  const { data } = await second.page.send<{ data: string }>('Page.captureScreenshot');
-  if (process.env.PELLUX_SHOTS) {
-    const { writeFile } = await import('node:fs/promises');
-    await writeFile(`${process.env.PELLUX_SHOTS}/pan.png`, Buffer.from(data, 'base64'));
-  }
   await second.run('document.querySelector("button").click()');
   expect(await second.ended).toBe(true);
 });

@@ -7,6 +7,7 @@ import type { LibraryPhoto } from '#shared/library-types';
 import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import type { RenderRequest } from '#shared/portrait-geometry-protocol';
 import type { ProcessParams } from '#shared/process-params';
+import { defaultProcessParams } from '#pellux-native';
 
 // Each test loads the store anew, which takes its time on a busy machine.
 vi.setConfig({ testTimeout: 30_000 });
@@ -19,48 +20,6 @@ export const photo = (id: string, more?: Partial<LibraryPhoto>): LibraryPhoto =>
   size: 1,
   mtimeMs: 1,
   ...more,
-});
-
-export const defaultParams = (): ProcessParams => ({
-  exposure: 0,
-  contrast: 0,
-  highlights: 0,
-  shadows: 0,
-  whites: 0,
-  blacks: 0,
-  temperature: 0,
-  tint: 0,
-  saturation: 0,
-  vibrance: 0,
-  globalHue: 0,
-  midtones: 0,
-  hslSaturation: 0,
-  hslLightness: 0,
-  hslBandHue: Array<number>(8).fill(0),
-  hslBandSaturation: Array<number>(8).fill(0),
-  hslBandLightness: Array<number>(8).fill(0),
-  hslEngine: 1,
-  toneCurves: {
-    enabled: false,
-    master: [0, 0.25, 0.5, 0.75, 1],
-    r: [0, 0.25, 0.5, 0.75, 1],
-    g: [0, 0.25, 0.5, 0.75, 1],
-    b: [0, 0.25, 0.5, 0.75, 1],
-  },
-  splitShadowHue: 0,
-  splitShadowSat: 0,
-  splitHighlightHue: 0,
-  splitHighlightSat: 0,
-  splitBalance: 0,
-  texture: 0,
-  clarity: 0,
-  dehaze: 0,
-  sharpen: 0,
-  denoise: 0,
-  vignette: 0,
-  lensDistortion: 0,
-  styleLutPath: null,
-  styleLutIntensity: 0,
 });
 
 export interface RenderCall {
@@ -106,7 +65,7 @@ export async function startEditor(handlers: Partial<RequestHandlers> = {}) {
   const registry = createBridgeRegistry();
   registry.serve({
     'library:resolvePaths': (paths) => paths.map((path) => photo(path)),
-    'editor:defaultParams': defaultParams,
+    'editor:defaultParams': defaultProcessParams,
     'editor:openPreview': async (path, longEdge, options) => {
       opens.push({ path, longEdge, options });
       const mine = opens.length;

@@ -26,9 +26,8 @@ beforeAll(async () => {
   site = await preview(config);
   browser = await chromium.launch({ executablePath: findBrowser() });
   page = await browser.newPage({ viewport: { width: 1280, height: 800 } });
-  page.setDefaultTimeout(10_000);
   await page.goto(`${site.resolvedUrls!.local[0]}ui-sheet.html`);
-}, 60_000);
+});
 
 afterAll(async () => {
   await browser?.close();

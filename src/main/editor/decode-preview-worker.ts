@@ -16,5 +16,6 @@ async function answer({ id, slot, sourcePath, longEdge, options }: WorkerRequest
   } catch (error) {
     reply = { id, ok: false, error: errorMessage(error) };
   }
-  process.send!(reply);
+  // The application may have ended meanwhile.
+  process.send!(reply, undefined, undefined, () => {});
 }

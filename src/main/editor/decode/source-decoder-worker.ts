@@ -15,5 +15,6 @@ async function answer({ sourcePath, options }: SourceRequest) {
   } catch (error) {
     reply = { ok: false, error: errorMessage(error) };
   }
-  process.send!(reply);
+  // The application may have ended meanwhile.
+  process.send!(reply, undefined, undefined, () => {});
 }

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
+import { defaultProcessParams } from '#pellux-native';
 import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
-import { defaultParams, photo, startEditor } from '../../../../../tests/support/editor-store';
+import { photo, startEditor } from '../../../../../tests/support/editor-store';
 
 const a = photo('a');
 const b = photo('b');
@@ -102,7 +103,7 @@ test('a photo comes back from its file with its edit, its steps and its crop', a
 });
 
 test('files of older versions are read', async () => {
-  const { toneCurves: _, ...oldParams } = defaultParams();
+  const { toneCurves: _, ...oldParams } = defaultProcessParams();
   const old = {
     params: { ...oldParams, exposure: 0.3 },
     geometry: { rotation: 0, crop: null, aspectPreset: 'free' },

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { defaultProcessParams } from '#pellux-native';
 import type { EditPreset, NewEditPreset } from '#shared/edit-preset-types';
-import { defaultParams, photo, startEditor } from '../../../../../tests/support/editor-store';
+import { photo, startEditor } from '../../../../../tests/support/editor-store';
 
 const bands = Array<number>(8).fill(0).with(0, 0.45);
 
@@ -12,7 +13,7 @@ async function start() {
     },
     'editor:readEditPreset': (id) => saved.get(id) ?? null,
     'editor:runAutoColor': () => {
-      const params = { ...defaultParams(), blacks: -0.1, hslBandSaturation: bands };
+      const params = { ...defaultProcessParams(), blacks: -0.1, hslBandSaturation: bands };
       return { ok: true, params: { ...params, bandIndex: 0, coverage: 1, strength: 1 } };
     },
   });

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
+import { defaultProcessParams } from '#pellux-native';
 import type { AutoColorAnswer } from '#shared/auto-color-types';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import { HSL_BAND_KEYS } from '#shared/layered-color-grade';
-import { defaultParams, photo, startEditor } from '../../../../../tests/support/editor-store';
+import { photo, startEditor } from '../../../../../tests/support/editor-store';
 
 const [a, b, c] = ['a', 'b', 'c'].map((id) => photo(id));
 
@@ -122,7 +123,7 @@ test('a quick hand copies from photos that still open, and pastes onto them', as
 /** Each photo has its own AI colour: its name tells the band. */
 const aiColor = (band: number): AutoColorAnswer => {
   const bands = Array<number>(8).fill(0);
-  const params = { ...defaultParams(), blacks: -0.1, hslBandSaturation: bands.with(band, 0.5) };
+  const params = { ...defaultProcessParams(), blacks: -0.1, hslBandSaturation: bands.with(band, 0.5) };
   return { ok: true, params: { ...params, bandIndex: band, coverage: 1, strength: 1 } };
 };
 
@@ -177,7 +178,7 @@ test('AI colour is run on each photo anew, and stays to be done until it was', a
   await open(b);
   await done(editor.applyCopiedEditToPhotoIds([]));
   expect(editor).toMatchObject({ autoColorApplied: false, params: { blacks: 0 } });
-  for (const key of HSL_BAND_KEYS) expect(editor.params![key]).toEqual(defaultParams()[key]);
+  for (const key of HSL_BAND_KEYS) expect(editor.params![key]).toEqual(defaultProcessParams()[key]);
 });
 
 test('a step back to AI colour that never ran runs it', async () => {

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { watch } from 'vue';
+import { defaultProcessParams } from '#pellux-native';
 import { evaluatePhotoSwitchBurst, parsePhotoSwitchTraceLine } from '#shared/photo-switch-perf-gates';
-import { defaultParams, photo, startEditor } from '../../../../../tests/support/editor-store';
+import { photo, startEditor } from '../../../../../tests/support/editor-store';
 
 const a = photo('a');
 const b = photo('b');
@@ -59,7 +60,12 @@ test('a run through many photos ends with the last, and costs full work for it a
 test('heavy work waits for the first picture of a photo, and for the last photo of a run', async () => {
   const { editor, files, pass, open } = await startEditor();
   const photos = ['a', 'b', 'c', 'd'].map((id) => photo(id));
-  const params = { ...defaultParams(), slimFace: 0.4, skyReplacePreset: 'blue', skyReplaceStrength: 0.8 };
+  const params = {
+    ...defaultProcessParams(),
+    slimFace: 0.4,
+    skyReplacePreset: 'blue',
+    skyReplaceStrength: 0.8,
+  };
   for (const { id } of photos) files.set(id, { params, geometry: {}, gradeSchemaVersion: 2 } as never);
   const trace = () =>
     vi
@@ -153,9 +159,12 @@ test('what a quick hand does to a photo that is still being opened follows, but 
   editor.beginPointerInteraction();
   for (const exposure of [0.1, 0.2, 0.3]) editor.setParam('exposure', exposure);
   editor.endInteractivePreview('pointer');
+  editor.setParam('contrast', 0.1);
+  editor.endInteractivePreview('keyboard');
+  void editor.undo();
   await pass(2000);
   expect(editor).toMatchObject({
-    params: { exposure: 0.3 },
+    params: { exposure: 0.3, contrast: 0 },
     geometry: { rotation: 90, aspectPreset: '1:1' },
     cropCommitted: true,
   });

@@ -21,6 +21,11 @@ export function noteOpened(editable: boolean) {
 /** Settles once no work is held any more, with whether any was done meanwhile. */
 export const heldWorkDone = async () => (opening?.holdsWork ? opening.editable : false);
 
+/** Comes in its turn after the work that is held; without any, not at all. */
+export function followHeldWork(next: () => void) {
+  if (opening?.holdsWork) void opening.editable.then((editable) => editable && next());
+}
+
 /**
  * A quick hand edits a photo that is still being opened: what it does follows as soon as the photo's own edit is
  * there, and is dropped with the photo when the hand goes on to another one.

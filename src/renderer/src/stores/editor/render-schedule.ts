@@ -2,6 +2,7 @@ import type { PreviewSettleReason } from '#shared/portrait-geometry-protocol';
 import { counters } from './counters';
 import { flushCurrentPhotoEdits } from './edit-cache';
 import { liveParams } from './live-edit';
+import { followHeldWork } from './quick-hand';
 import { syncRawKelvinDecode } from './raw-decode';
 import { renderNow } from './render';
 import { state } from './state';
@@ -89,6 +90,8 @@ export function endInteractivePreview(reason: PreviewSettleReason = 'fallback') 
   counters.pointerInteractionActive = false;
   counters.pointerFromBefore = false;
   clearTimeout(settleTimer);
+  // Else all that was done while the photo was being opened would be one step.
+  followHeldWork(commitPendingUndo);
   // One end is told in several ways, such as a release and then a change event.
   if (counters.settleRequestedForRevision === counters.paramsRevision) return;
   if (!counters.interactiveBurstActive) return;

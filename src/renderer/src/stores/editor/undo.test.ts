@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { defaultProcessParams } from '#pellux-native';
 import type { AutoColorAnswer } from '#shared/auto-color-types';
-import { defaultParams, photo, startEditor } from '../../../../../tests/support/editor-store';
+import { photo, startEditor } from '../../../../../tests/support/editor-store';
 
 const a = photo('a');
 
@@ -74,7 +75,7 @@ test('AI colour and manual work leave each other alone', async () => {
   let answer: AutoColorAnswer = {
     ok: true,
     params: {
-      ...defaultParams(),
+      ...defaultProcessParams(),
       blacks: -0.12,
       hslBandSaturation: bands,
       bandIndex: 0,
@@ -118,7 +119,7 @@ test('a step is saved before the AI has looked at the photo again', async () => 
   const { editor, files, pass, open } = await startEditor({
     'editor:runAutoColor': async () => {
       await new Promise((resolve) => setTimeout(resolve, aiMs));
-      return { ok: true, params: { ...defaultParams(), bandIndex: 0, coverage: 1, strength: 1 } };
+      return { ok: true, params: { ...defaultProcessParams(), bandIndex: 0, coverage: 1, strength: 1 } };
     },
   });
   await open(a);
@@ -141,7 +142,7 @@ test('AI colour is run on the decode that is there in the end', async () => {
       await new Promise((resolve) => setTimeout(resolve, 500));
       return {
         ok: true,
-        params: { ...defaultParams(), blacks: -0.1, bandIndex: 0, coverage: 1, strength: 1 },
+        params: { ...defaultProcessParams(), blacks: -0.1, bandIndex: 0, coverage: 1, strength: 1 },
       };
     },
   });
