@@ -11,7 +11,7 @@ import { openApp } from './open-app';
 import { photograph } from './photograph';
 
 const [WIDTH, HEIGHT] = [6000, 4000];
-const JPEGS = 24;
+const JPEGS = 100;
 const RAWS = 12;
 
 /** Batches in the real application: from one finished file to the next, and what the main process holds. */

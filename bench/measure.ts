@@ -19,7 +19,9 @@ export interface Row {
 export function printTable(subjects: readonly { title: string; rows: readonly Row[] }[]) {
   const width = Math.max(...subjects.flatMap(({ rows }) => rows.map(({ what }) => what.length))) + 2;
   const print = (what: string, figures: string[], goal: string) =>
-    console.log(what.padEnd(width) + figures.map((figure) => figure.padStart(11)).join('') + `   ${goal}`);
+    console.log(
+      `${what.padEnd(width)}${figures.map((figure) => figure.padStart(11)).join('')}   ${goal}`.trimEnd(),
+    );
 
   print('', ['median', 'p95', 'max', 'runs'], 'goal');
   for (const { title, rows } of subjects) {
@@ -27,7 +29,7 @@ export function printTable(subjects: readonly { title: string; rows: readonly Ro
     for (const { what, unit, values, goal } of rows) {
       const { p50: median, p95, max, count } = summarizeDurations(values);
       const shown = [median, p95, max].map((value) => `${value.toFixed(1)} ${unit}`);
-      const isMet = goal && { median, p95, max }[goal.at] <= goal.value;
+      const isMet = goal && count > 0 && { median, p95, max }[goal.at] <= goal.value;
       const told = goal ? `${isMet ? 'met   ' : 'MISSED'} ${goal.at} ${goal.value} ${unit}` : '';
       print(`  ${what}`, [...shown, `${count}`], told);
     }

@@ -4,6 +4,8 @@ import { openApp } from './open-app';
 import { photograph } from './photograph';
 
 const MOVE_MS = 1000 / 60;
+/** For what has to show in the page. */
+const PATIENCE_MS = 120_000;
 
 export type Window = Awaited<ReturnType<typeof openWindow>>;
 
@@ -12,42 +14,42 @@ export async function openWindow(shoot = takeOnePhoto) {
   const app = await openApp();
   const { evaluate } = app;
 
-  /** Waits for the element and answers its place. */
-  const find = (selector: string) =>
-    evaluate<{ x: number; y: number; width: number; height: number }>(`(async () => {
-      for (;;) {
-        const element = document.querySelector(${JSON.stringify(selector)});
-        if (element) {
-          const { x, y, width, height } = element.getBoundingClientRect();
-          if (width > 0) return { x, y, width, height };
-        }
+  /** Runs the function's body in the page, frame by frame, until it answers something. */
+  const until = <T>(body: string) =>
+    evaluate<T>(`(async () => {
+      const ask = () => {${body}};
+      const end = performance.now() + ${PATIENCE_MS};
+      while (performance.now() < end) {
+        const answer = ask();
+        if (answer) return answer;
         await new Promise(requestAnimationFrame);
       }
+      throw new Error('The page never came to this: ' + ask);
     })()`);
+
+  /** Waits for the element and answers its place. */
+  const find = (selector: string) =>
+    until<{ x: number; y: number; width: number; height: number }>(`
+      const { x, y, width, height } =
+        document.querySelector(${JSON.stringify(selector)})?.getBoundingClientRect() ?? {};
+      return width > 0 && { x, y, width, height };`);
 
   const folder = join(app.dataDir, 'photos');
   await mkdir(folder);
   const photos = await shoot(folder);
   app.desktop.openFiles = () => photos;
-  await evaluate(`(async () => {
-    for (;;) {
-      const button = [...document.querySelectorAll('button')].find((b) => b.textContent.includes('打开照片'));
-      if (button) return button.click();
-      await new Promise(requestAnimationFrame);
-    }
-  })()`);
+  await until(`
+    const button = [...document.querySelectorAll('button')].find((b) => b.textContent.includes('打开照片'));
+    button?.click();
+    return Boolean(button);`);
 
   /** Of the tone section, which is opened for it. */
   async function findSlider(label: string) {
-    await evaluate(`(async () => {
-      for (;;) {
-        const heads = [...document.querySelectorAll('[aria-expanded]')];
-        const tone = heads.find((button) => button.textContent.trim() === '影调');
-        if (tone?.ariaExpanded === 'false') tone.click();
-        if (tone?.ariaExpanded === 'true') return;
-        await new Promise(requestAnimationFrame);
-      }
-    })()`);
+    await until(`
+      const heads = [...document.querySelectorAll('[aria-expanded]')];
+      const tone = heads.find((button) => button.textContent.trim() === '影调');
+      if (tone?.ariaExpanded === 'false') tone.click();
+      return tone?.ariaExpanded === 'true';`);
     return find(`[role=slider][aria-label^="${label}"]:not([aria-disabled=true])`);
   }
 
