@@ -234,9 +234,11 @@ test('whatever dies on the way, all that was done a second before is there', asy
 
   // The card with the photos is pulled out, and put back.
   await rename(folder, `${folder} 2`);
-  await cell(app, 'ảnh cưới.jpg').click();
+  // Once it is known to be missing, it counts as disabled.
+  await cell(app, 'ảnh cưới.jpg').click({ force: true });
   await app.page.getByText('照片已被移动或删除').waitFor();
   await rename(`${folder} 2`, folder);
+  await app.page.evaluate(() => dispatchEvent(new Event('focus')));
   await app.page.evaluate(() => window.dispatchEvent(new Event('focus')));
   await app.page.getByText('照片已被移动或删除').waitFor({ state: 'detached' });
   await cell(app, 'IMG_2.jpg').click();
