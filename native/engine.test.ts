@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { createRequire } from 'node:module';
 import { describe, expect, test } from 'vitest';
+import { COLOR_SLIDER_KEYS } from '#shared/process-params';
 import {
   defaultProcessParams,
   hasLensfun,
@@ -43,7 +44,7 @@ describe('parameters', () => {
     params.exposure = 1;
     params.hslBandHue[0] = 1;
     expect(defaultProcessParams()).toMatchObject({
-      exposure: 0,
+      ...Object.fromEntries(COLOR_SLIDER_KEYS.map((key) => [key, 0])),
       hslBandHue: Array(8).fill(0),
       toneCurves: { enabled: false, master: [0, 0.25, 0.5, 0.75, 1] },
       styleLutPath: null,

@@ -61,6 +61,42 @@ function nodeHeaders() {
 }
 
 export function setUp() {
+  const release = takeTurn();
+  makeReady();
+  release();
+}
+
+/** Two set-ups at once would spoil each other's files: an impatient second start waits. */
+function takeTurn() {
+  const lock = join(root, '.cache/set-up');
+  mkdirSync(dirname(lock), { recursive: true });
+  for (let told = false; ; told = true) {
+    try {
+      writeFileSync(lock, String(process.pid), { flag: 'wx' });
+      return () => rmSync(lock, { force: true });
+    } catch (error) {
+      if (error.code !== 'EEXIST') throw error;
+    }
+    const holder = readFileSync(lock, 'utf8');
+    if (!isRunning(Number(holder))) {
+      rmSync(lock, { force: true });
+      continue;
+    }
+    if (!told) console.log(`Waiting for the set-up of process ${holder}`);
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 300);
+  }
+}
+
+function isRunning(pid) {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return error.code === 'EPERM';
+  }
+}
+
+function makeReady() {
   if (process.platform === 'linux') installSystemPackages();
   step('npm packages', 'node_modules/.made-from', ['package-lock.json', '.npmrc'], () => {
     run('npm', ['ci', '--silent'], { quiet: true });

@@ -1,6 +1,6 @@
 import { compose, scaling, type AffineMap } from './affine-map';
 import { clamp } from './clamp';
-import { ASPECT_PRESETS, rotatedDimensions, type CropRect, type EditGeometry } from './editor-types';
+import { fixedRatioOf, rotatedDimensions, type CropRect, type EditGeometry } from './editor-types';
 import type { Rect, Size } from './rect';
 
 /**
@@ -30,7 +30,7 @@ export function displayedFrame(
 ): DisplayedFrame {
   const { width, height } = picture;
   const box = rotatedDimensions(width, height, rotation, straightenDeg);
-  const ratio = crop && ASPECT_PRESETS.find(({ id }) => id === aspectPreset)?.ratio;
+  const ratio = crop && fixedRatioOf(aspectPreset);
   const cropped = croppedPixelRect(box.width, box.height, crop);
   const cut = ratio ? trueToRatio(cropped, ratio) : cropped;
 

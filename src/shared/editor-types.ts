@@ -36,6 +36,10 @@ export const ASPECT_PRESETS = [
 ] as const;
 export type AspectPresetId = (typeof ASPECT_PRESETS)[number]['id'];
 
+/** Null for the presets whose ratio depends on the photo, or that have none. */
+export const fixedRatioOf = (presetId: AspectPresetId) =>
+  ASPECT_PRESETS.find(({ id }) => id === presetId)?.ratio ?? null;
+
 /** The preview's long edge until the preview quality policy chooses one. */
 export const DEFAULT_PREVIEW_LONG_EDGE = 1600;
 export const HARD_MAX_PREVIEW_LONG_EDGE = 4000;

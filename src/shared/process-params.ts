@@ -19,26 +19,40 @@ export interface ProcessParams
   localAdjustments?: LocalAdjustmentLayer[];
 }
 
+/** The numbers that the colour panel's sliders move. */
+export const COLOR_SLIDER_KEYS = [
+  'exposure',
+  'contrast',
+  'highlights',
+  'shadows',
+  'whites',
+  'blacks',
+  'temperature',
+  'tint',
+  'saturation',
+  'vibrance',
+  // Turns the hues of the whole image.
+  'globalHue',
+  'midtones',
+  'hslSaturation',
+  'hslLightness',
+  // Hues span 0..1.
+  'splitShadowHue',
+  'splitShadowSat',
+  'splitHighlightHue',
+  'splitHighlightSat',
+  'splitBalance',
+  'texture',
+  'clarity',
+  'dehaze',
+  'sharpen',
+  'denoise',
+  'vignette',
+  'styleLutIntensity',
+] as const;
+
 /** What the colour grade reads; the main process's default record holds all of it. */
-export interface ColorGradeParams {
-  exposure: number;
-  contrast: number;
-  highlights: number;
-  shadows: number;
-  whites: number;
-  blacks: number;
-
-  temperature: number;
-  tint: number;
-
-  saturation: number;
-  vibrance: number;
-  /** Turns the hues of the whole image. */
-  globalHue: number;
-  midtones: number;
-
-  hslSaturation: number;
-  hslLightness: number;
+export interface ColorGradeParams extends Record<(typeof COLOR_SLIDER_KEYS)[number], number> {
   /** One value for each hue band: red, orange, yellow, green, aqua, blue, purple, magenta. */
   hslBandHue: number[];
   hslBandSaturation: number[];
@@ -52,26 +66,10 @@ export interface ColorGradeParams {
   hslBandShadowProtectHi?: number;
 
   toneCurves: ToneCurves;
-
-  /** Hues span 0..1. */
-  splitShadowHue: number;
-  splitShadowSat: number;
-  splitHighlightHue: number;
-  splitHighlightSat: number;
-  splitBalance: number;
-
-  texture: number;
-  clarity: number;
-  dehaze: number;
-  sharpen: number;
-  denoise: number;
-  vignette: number;
   /** Positive gives the barrel form, negative the pincushion form. */
   lensDistortion?: number;
-
   /** A packaged look or the absolute path of the user's own ".cube" file. */
   styleLutPath: string | null;
-  styleLutIntensity: number;
 }
 
 export const HSL_BAND_COUNT = 8;

@@ -85,7 +85,7 @@ export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): Dev
 }
 
 /** Each message on the pipe ends with a zero byte. */
-export function readMessages(source: Readable, onMessage: (text: string) => void) {
+function readMessages(source: Readable, onMessage: (text: string) => void) {
   let parts: Buffer[] = [];
   source.on('data', (chunk: Buffer) => {
     let start = 0;

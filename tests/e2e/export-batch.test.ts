@@ -1,10 +1,9 @@
-import { execFileSync } from 'node:child_process';
 import { copyFile, mkdir, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import type { BatchExportRequest, BatchExportSummary } from '#shared/batch-export-types';
-import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+import { killChild, launchApp, removeDataDir, type LaunchedApp } from '../support/app';
 
 /** Answers the summary; `window.finished` counts the photos meanwhile. */
 const startBatch = ({ page }: LaunchedApp, request: BatchExportRequest) =>
@@ -43,8 +42,7 @@ test('neither the end of a decoder nor that of the application leaves a broken f
 
   const running = startBatch(first, request);
   await firstPhotoFinished(first);
-  const ofApp = ['-P', String(first.process.pid), '-f', 'source-decoder-worker'];
-  process.kill(Number(execFileSync('pgrep', ofApp, { encoding: 'utf8' })), 'SIGKILL');
+  killChild(first, 'source-decoder-worker');
   const summary = await running;
   expect(summary).toMatchObject({ total: 8, succeeded: 8, cancelled: false });
   expect(await exported()).toHaveLength(8);

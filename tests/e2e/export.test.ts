@@ -147,9 +147,24 @@ test('effects that would be missing are asked about before anything is written',
   await expect.poll(() => exposure.getAttribute('aria-valuenow')).toBe('0.5');
   await photo.hover();
   await photo.click({ position: { x: 12, y: 12 } });
+  const question = page.getByRole('alertdialog');
+
+  await page.evaluate(() => {
+    const { writePhotoEdit } = api.editor;
+    const saving = new Promise((resolve) => window.addEventListener('test:save', resolve));
+    api.editor.writePhotoEdit = (...edit) => saving.then(() => writePhotoEdit(...edit));
+  });
+  await exposure.press('ArrowRight');
   await button('批量导出').click();
   await button('开始导出').click();
-  const question = page.getByRole('alertdialog');
+  await page.keyboard.press('Escape');
+  await dialog(/^批量导出/).waitFor({ state: 'detached' });
+  await page.evaluate(() => window.dispatchEvent(new Event('test:save')));
+  await page.waitForTimeout(500);
+  expect(await question.count(), 'the dialog was closed while the edit was being saved').toBe(0);
+
+  await button('批量导出').click();
+  await button('开始导出').click();
   await question.getByText('1 张缺少人脸关键点').waitFor();
   await page.keyboard.press('Escape');
   await question.waitFor({ state: 'detached' });

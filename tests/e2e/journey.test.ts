@@ -1,10 +1,10 @@
-import { execFileSync, spawnSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { copyFile, mkdir, mkdtemp, readdir, rename, rm, statfs, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, parse } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
-import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+import { killChild, launchApp, removeDataDir, type LaunchedApp } from '../support/app';
 import { writeDng } from '../support/dng';
 import { pressAndMove } from '../support/drag';
 
@@ -161,11 +161,6 @@ test('a photographer goes from the first start to delivered files, and finds all
   await removeDataDir(dataDir);
 });
 
-function killChild(app: LaunchedApp, command: string) {
-  const found = execFileSync('pgrep', ['-P', String(app.process.pid), '-f', command], { encoding: 'utf8' });
-  for (const pid of found.trim().split('\n')) process.kill(Number(pid), 'SIGKILL');
-}
-
 test('whatever dies on the way, all that was done a second before is there', async () => {
   let app = await launchApp({ signedIn: true });
   const { dataDir } = app;
@@ -239,9 +234,11 @@ test('whatever dies on the way, all that was done a second before is there', asy
 
   // The card with the photos is pulled out, and put back.
   await rename(folder, `${folder} 2`);
-  await cell(app, 'ảnh cưới.jpg').click();
+  // Once it is known to be missing, it counts as disabled.
+  await cell(app, 'ảnh cưới.jpg').click({ force: true });
   await app.page.getByText('照片已被移动或删除').waitFor();
   await rename(`${folder} 2`, folder);
+  await app.page.evaluate(() => dispatchEvent(new Event('focus')));
   await app.page.evaluate(() => window.dispatchEvent(new Event('focus')));
   await app.page.getByText('照片已被移动或删除').waitFor({ state: 'detached' });
   await cell(app, 'IMG_2.jpg').click();

@@ -10,7 +10,7 @@ import {
   countByCloudPhotoState,
   deriveCloudPhotoState,
   normalizeWorkflowStatus,
-} from './cloud-photo-state';
+} from '../utils/cloud-photo-state';
 
 /** The name by which the album service knows a photo. */
 export const cloudFileName = ({ path }: LibraryPhoto) => fileNameOf(path);

@@ -1,4 +1,4 @@
-import { ASPECT_PRESETS } from '#shared/editor-types';
+import { fixedRatioOf } from '#shared/editor-types';
 import { carryCropRect } from '../../lib/crop-drag';
 import { useEditorStore } from '../../stores/editor';
 
@@ -8,6 +8,6 @@ export function straightenPhoto(degrees: number) {
   const { crop, aspectPreset } = editor.geometry;
   const before = editor.rotatedFrameSize;
   editor.setStraightenDeg(degrees);
-  const ratio = ASPECT_PRESETS.find(({ id }) => id === aspectPreset)?.ratio;
-  if (crop && ratio) editor.setCropRect(carryCropRect(crop, before, editor.rotatedFrameSize));
+  if (crop && fixedRatioOf(aspectPreset))
+    editor.setCropRect(carryCropRect(crop, before, editor.rotatedFrameSize));
 }
