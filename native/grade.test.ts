@@ -327,3 +327,30 @@ test('sharpening and denoising change detail and noise, not the picture', async 
   expect(slope(sharp)).toBeGreaterThan(1.2 * slope(soft));
   expect(Math.max(...sharp) - 0.6).toBeLessThan(0.05);
 });
+
+test('the dark side of a sharpened edge stays dark, whatever else the edit does', async () => {
+  const [width, height] = [64, 16];
+  const edge = Float32Array.from({ length: width * height * 3 }, (_, i) =>
+    Math.floor(i / 3) % width < 32 ? 0.02 : 0.7,
+  );
+  const placement = {
+    frameWidth: width,
+    frameHeight: height,
+    toFrame: { a: 1, b: 0, c: 0, d: 1, e: 0, f: 0 },
+    sourceLongEdge: 6000,
+  };
+  const sliders = Object.entries(defaultProcessParams()).filter(
+    ([name, value]) => value === 0 && !['lensDistortion', 'sharpen', 'vignette'].includes(name),
+  );
+  for (const [name] of sliders) {
+    for (const value of [-0.5, 0.5]) {
+      const [plain, sharpened] = await Promise.all(
+        [0, 1].map((sharpen) =>
+          processColorGradeBundle(edge, width, height, { [name]: value, sharpen }, { placement }),
+        ),
+      );
+      const nextToEdge = (8 * width + 31) * 3;
+      expect(sharpened[nextToEdge], `${name} ${value}`).toBeLessThanOrEqual(plain[nextToEdge] + 1e-3);
+    }
+  }
+});

@@ -57,7 +57,8 @@ void bendKeepingHue(Strip& strip, Curve curve) {
     const float r = strip.r[i], g = strip.g[i], b = strip.b[i];
     const float high = larger(r, larger(g, b)), low = smaller(r, smaller(g, b));
     const float newHigh = curve(high, i), alone = curve(low, i);
-    const float newLow = alone + ownSaturation * (low * newHigh / larger(high, 1e-9f) - alone);
+    // Sharpening leaves tones below black: there the shares of the channels mean nothing.
+    const float newLow = alone + ownSaturation * (low * larger(newHigh, 0) / larger(high, 1e-9f) - alone);
     const float stretch = (newHigh - newLow) / larger(high - low, 1e-9f);
     strip.r[i] = newLow + (r - low) * stretch;
     strip.g[i] = newLow + (g - low) * stretch;

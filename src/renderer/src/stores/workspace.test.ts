@@ -126,6 +126,33 @@ describe('an import', () => {
     expect(workspace.projects.map(({ name }) => name)).toEqual(['shoot']);
     expect(shown()).toEqual(['a.jpg', 'b.RW2', 'c.jpg']);
   });
+
+  test('that was cancelled late leaves the next one of the same folder its project', async () => {
+    const workspace = useWorkspaceStore();
+    const thumbnails: (() => void)[] = [];
+    const QuickImage = Image;
+    vi.stubGlobal(
+      'Image',
+      class {
+        onload = () => {};
+        set src(_address: string) {
+          thumbnails.push(() => this.onload());
+        }
+      },
+    );
+    const cancelled = workspace.createProjectFromPath('/shoot');
+    await vi.waitUntil(() => thumbnails.length > 0);
+    workspace.cancelImport();
+    expect(workspace.projects).toEqual([]);
+
+    vi.stubGlobal('Image', QuickImage);
+    const next = workspace.createProjectFromPath('/shoot');
+    await vi.waitUntil(() => workspace.projects.length > 0);
+    for (const load of thumbnails) load();
+    await Promise.all([cancelled, next]);
+    expect(workspace.activeProject?.name).toBe('shoot');
+    expect(shown()).toEqual(['a.jpg', 'b.RW2', 'c.jpg']);
+  });
 });
 
 describe('an open project', () => {

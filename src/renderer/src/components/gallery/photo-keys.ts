@@ -1,6 +1,8 @@
+import { useEventListener } from '@vueuse/core';
 import { computed, watch } from 'vue';
 import { clamp } from '#shared/clamp';
 import type { LibraryPhoto } from '#shared/library-types';
+import { isEditableTarget } from '../../lib/editable-target';
 import { useLibraryStore } from '../../stores/library';
 import { COLOR_LABELS } from '../photo-list/photo-marks';
 import type { usePhotoChoice } from '../photo-list/photo-choice';
@@ -54,6 +56,13 @@ export function usePhotoKeys(
     else if (photo.missing || !mark(photo.id, key.toLowerCase())) return;
     event.preventDefault();
   }
+
+  // Whoever has just chosen a filter goes on rating without a click on the photos first. The keys that work
+  // a control stay with it.
+  useEventListener(window, 'keydown', (event) => {
+    if (event.defaultPrevented || isEditableTarget(event.target)) return;
+    if (event.target === document.body || /^[\da-z-]$/i.test(event.key)) onKeydown(event);
+  });
 
   function mark(photoId: string, key: string): boolean {
     if (/^[0-5]$/.test(key)) library.setRating(photoId, Number(key));

@@ -38,6 +38,8 @@ const CLOSE_AFTER_USELESS_DROP_MS = 1200;
 /** One import. A cancelled one stops at its next step, and can no longer reach the dialog of a later one. */
 interface ImportRun {
   cancelled: boolean;
+  /** Removes the project that it has added. A cancelled import does so at once: the next may be of the same folder. */
+  takeBack?: () => void;
 }
 
 export function importActions(
@@ -65,6 +67,7 @@ export function importActions(
     if (!importDialog.value.open) return;
     const run = current;
     run.cancelled = true;
+    run.takeBack?.();
     updateImport({ error: CANCELLED, message: CANCELLED });
     setTimeout(() => {
       if (run === current && importDialog.value.error === CANCELLED) endImport();
@@ -80,6 +83,9 @@ export function importActions(
     return {
       isStopped,
       show,
+      whenCancelled(takeBack?: () => void) {
+        run.takeBack = takeBack;
+      },
       async step(changed: Partial<ImportState>) {
         show(changed);
         await nextFrame();
@@ -198,6 +204,12 @@ export function importActions(
     isNew: boolean,
   ) {
     const isWanted = beginEntering();
+    if (isNew) {
+      progress.whenCancelled(() => {
+        projects.value = projects.value.filter(({ id }) => id !== project.id);
+        persistProjectsSoon(() => projects.value);
+      });
+    }
     describeList(project, photos, useLibraryStore().exportedIds);
     await progress.step({
       message: `已找到 ${photos.length} 张，正在预加载缩略图…`,
@@ -217,11 +229,8 @@ export function importActions(
     if (!progress.isStopped()) {
       await progress.step({ message: '正在打开项目…', percent: OPENING_PERCENT });
     }
-    if (progress.isStopped()) {
-      if (isNew) projects.value = projects.value.filter(({ id }) => id !== project.id);
-      persistProjectsSoon(() => projects.value);
-      return;
-    }
+    if (progress.isStopped()) return persistProjectsSoon(() => projects.value);
+    progress.whenCancelled(undefined);
     if (isWanted()) await enterProject(project.id, photos, isWanted);
     await progress.step({ message: '导入完成', percent: 100 });
     persistProjectsSoon(() => projects.value);
