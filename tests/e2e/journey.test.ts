@@ -238,7 +238,6 @@ test('whatever dies on the way, all that was done a second before is there', asy
   await cell(app, 'ảnh cưới.jpg').click({ force: true });
   await app.page.getByText('照片已被移动或删除').waitFor();
   await rename(`${folder} 2`, folder);
-  await app.page.evaluate(() => dispatchEvent(new Event('focus')));
   await app.page.evaluate(() => window.dispatchEvent(new Event('focus')));
   await app.page.getByText('照片已被移动或删除').waitFor({ state: 'detached' });
   await cell(app, 'IMG_2.jpg').click();

@@ -52,6 +52,7 @@ export async function startEditor(handlers: Partial<RequestHandlers> = {}) {
     openMs: 100,
     renderMs: 8,
     fileMs: 2,
+    isGone: (_path: string) => false,
     renderFails: (_call: RenderCall) => false,
     writeFails: (_photoId: string) => false,
   };
@@ -71,6 +72,7 @@ export async function startEditor(handlers: Partial<RequestHandlers> = {}) {
       const mine = opens.length;
       await wait(main.openMs);
       if (mine !== opens.length) throw new Error('STALE_OPEN_REQUEST');
+      if (main.isGone(path)) throw new Error('ENOENT: no such file');
       session = { id: `session-${mine}`, path };
       const source = { sourceWidth: 6000, sourceHeight: 4000, sourceLongEdge: 6000 };
       return { width: 6, height: 4, ...source, previewSessionId: session.id, raw: null };

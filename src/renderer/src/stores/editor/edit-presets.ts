@@ -7,6 +7,7 @@ import { liveParams } from './live-edit';
 import { syncParamsFromLayers } from './params';
 import { renderEdit } from './render-schedule';
 import { state } from './state';
+import { tellOutcome } from './status-line';
 import { commitImmediateUndo } from './undo';
 
 export async function applyEditPreset(presetId: string) {
@@ -38,7 +39,7 @@ export async function applyEditPreset(presetId: string) {
     state.cropCommitted = Boolean(geometry.crop);
   }
   await renderEdit();
-  state.syncStatusMessage = `已应用预设「${preset.name}」`;
+  tellOutcome(`已应用预设「${preset.name}」`);
 }
 
 /** Answers whether there was an edit to save. */
@@ -57,6 +58,6 @@ export async function saveEditPresetFromCurrent({
     includeGeometry,
     ...(includeGeometry && { geometry }),
   });
-  state.syncStatusMessage = `已保存预设「${presetName(name)}」`;
+  tellOutcome(`已保存预设「${presetName(name)}」`);
   return true;
 }

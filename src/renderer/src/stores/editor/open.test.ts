@@ -130,6 +130,24 @@ test.each([
   expect(writes).toEqual([]);
 });
 
+test('a file that comes back while its loss is told is opened after all', async () => {
+  const told: (string | null)[] = [];
+  let looks = 0;
+  const { editor, main, pass } = await startEditor({
+    'library:resolvePaths': () => (looks++ === 0 ? [] : [a]),
+  });
+  main.isGone = () => looks === 0;
+  watch(
+    () => editor.error,
+    (error) => told.push(error),
+    { flush: 'sync' },
+  );
+  void editor.openPhoto(a);
+  await pass(2000);
+  expect(told[0]).toBe('照片已被移动或删除');
+  expect(editor).toMatchObject({ status: 'ready', error: null });
+});
+
 test('an unreadable edit is told, and stays until the user edits', async () => {
   const { editor, pass, open, writes } = await startEditor({
     'editor:readPhotoEdit': (photoId) => {

@@ -110,8 +110,16 @@ export async function openPhoto(
     const gone = await isGone(photo);
     if (!current()) return;
     failToOpen(gone ? GONE : failureText(failure, '照片无法打开'));
-    if (gone) useLibraryStore().markMissing(photo.id);
+    if (gone) await lookAgain(photo, current);
   }
+}
+
+/** Its drive may be back before the library has found out. */
+async function lookAgain(photo: LibraryPhoto, current: () => boolean) {
+  const library = useLibraryStore();
+  await library.confirmMissing(photo.id);
+  if (library.photosById.get(photo.id)?.missing || (await isGone(photo))) return;
+  if (current()) await openPhoto(photo, state.previewLongEdge, { force: true });
 }
 
 const isOnShow = (photo: LibraryPhoto) =>

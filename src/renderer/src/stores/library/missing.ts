@@ -11,6 +11,7 @@ const GATHER_MS = 30;
 /** A second look at photos whose thumbnail or file failed. */
 export function missingActions(state: LibraryState, followLoad: () => IsCurrent) {
   let gathering: { ids: Set<string>; checked: Promise<void> } | null = null;
+  let lastCheck = Promise.resolve();
 
   function bustThumbnail(photoId: string) {
     state.thumbBustById.value = { ...state.thumbBustById.value, [photoId]: Date.now() };
@@ -33,6 +34,7 @@ export function missingActions(state: LibraryState, followLoad: () => IsCurrent)
         return isCurrent() ? check([...ids], isCurrent) : undefined;
       });
       gathering = { ids, checked };
+      lastCheck = checked;
     }
     gathering.ids.add(photoId);
     return gathering.checked;
@@ -67,6 +69,8 @@ export function missingActions(state: LibraryState, followLoad: () => IsCurrent)
   /** Their drive may be plugged in again. */
   async function lookForMissing() {
     const isCurrent = followLoad();
+    // It may be about to find photos missing that have come back since.
+    await lastCheck;
     const paths = state.photos.value.flatMap(({ missing, path }) => (missing ? path : []));
     if (paths.length === 0) return;
     const found = await findOnDisk(paths);
