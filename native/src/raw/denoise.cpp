@@ -31,8 +31,12 @@ DenoiseChoice denoiseChoice(const std::string& mode, double iso) {
   return {};
 }
 
-Denoiser::Denoiser(Frame& frame, DenoiseChoice choice)
-    : frame_(frame), choice_(choice), width_(frame.width), height_(frame.height), channels_(width_, height_) {}
+Denoiser::Denoiser(Frame& frame, DenoiseChoice choice, double scale)
+    : frame_(frame), choice_(choice), width_(frame.width), height_(frame.height), channels_(width_, height_) {
+  // A reduced picture has lost its finest layers: as many coarse ones as in the file would take its colours too.
+  const int lost = int(std::lround(-std::log2(scale)));
+  for (int channel = 0; channel < 3; channel++) layers_[channel] = std::max(1, layersOf[channel] - lost);
+}
 
 void Denoiser::run(int step, int band, int bands) {
   const int from = int(int64_t(height_) * band / bands), to = int(int64_t(height_) * (band + 1) / bands);
@@ -44,7 +48,7 @@ void Denoiser::run(int step, int band, int bands) {
   int channel = 0, layer = step - 2;
   while (channel < 3 && layer >= layersOf[channel]) layer -= layersOf[channel++];
   if (channel == 3) join(from, to);
-  else if (channel > 0 || choice_.grain) peel(channel, layer, from, to);
+  else if (layer < layers_[channel] && (channel > 0 || choice_.grain)) peel(channel, layer, from, to);
 }
 
 // Noise grows with the root of the light; among roots, it is the same everywhere.
@@ -92,7 +96,7 @@ void Denoiser::peel(int channel, int layer, int from, int to) {
   constexpr float weights[5] = {1 / 16.f, 4 / 16.f, 6 / 16.f, 4 / 16.f, 1 / 16.f};
   const float sigmas = float(channel == 0 ? 2.2 * choice_.strength : 1.5 + 4 * choice_.strength);
   const float limit = sigmas * noise_[channel] * noiseOfLayer[layer], square = limit * limit;
-  const bool last = layer + 1 == layersOf[channel];
+  const bool last = layer + 1 == layers_[channel];
   float* const samples = plane(channels_, channel);
   const float* const source = layer == 0 ? samples : plane(frame_, layer % 2);
   float* const target = plane(frame_, (layer + 1) % 2);

@@ -19,7 +19,8 @@ DenoiseChoice denoiseChoice(const std::string& mode, double iso);
  */
 class Denoiser {
  public:
-  Denoiser(Frame&, DenoiseChoice);
+  /** The frame's size is `scale` of the sensor's. */
+  Denoiser(Frame&, DenoiseChoice, double scale);
 
   static constexpr int steps = 16;
   /** There are at least three bands. */
@@ -36,6 +37,7 @@ class Denoiser {
   Frame& frame_;
   DenoiseChoice choice_;
   int width_, height_;
+  int layers_[3];
   /** Not pixel by pixel: first all of the light, then all of each of the two colour differences. */
   Frame channels_;
   float noise_[3] = {};

@@ -171,7 +171,7 @@ struct Work {
     if (!interpolates || scale < 1) scaling = std::make_unique<Resampler>(planes, width, height, picture);
     told.denoiseStrength = denoise.strength;
     told.denoisePath = !denoise.strength ? "off" : denoise.grain ? "classical_v2" : "chroma_v2";
-    if (denoise.strength) denoiser = std::make_unique<Denoiser>(picture, denoise);
+    if (denoise.strength) denoiser = std::make_unique<Denoiser>(picture, denoise, scale);
     if (options.lensCorrect) {
       const RawFacts& facts = told.facts;
       lens = LensCorrection({facts.make, facts.model, facts.lensMake, facts.lensModel, facts.focalMm, facts.aperture},
