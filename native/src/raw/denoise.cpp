@@ -14,8 +14,12 @@ namespace {
 constexpr int layersOf[3] = {3, 5, 5}, peels = 13;
 static_assert(Denoiser::steps == peels + 3);
 
-/** What noise of strength 1 leaves in each layer; interpolated colours are smeared, so coarser ones keep more. */
-constexpr float noiseOfLayer[] = {0.89f, 0.30f, 0.16f, 0.10f, 0.07f};
+/**
+ * What noise that measures 1 leaves in each layer. Interpolated colours are smeared: they measure less than there
+ * is, and coarser layers keep more of it. A picture of half the size or less is made without interpolation.
+ */
+constexpr float smearedNoise[] = {0.89f, 0.30f, 0.16f, 0.10f, 0.07f};
+constexpr float plainNoise[] = {0.58f, 0.13f, 0.056f, 0.027f, 0.013f};
 
 constexpr float pedestal = 0.02f;
 constexpr int tile = 32;
@@ -32,7 +36,8 @@ DenoiseChoice denoiseChoice(const std::string& mode, double iso) {
 }
 
 Denoiser::Denoiser(Frame& frame, DenoiseChoice choice, double scale)
-    : frame_(frame), choice_(choice), width_(frame.width), height_(frame.height), channels_(width_, height_) {
+    : frame_(frame), choice_(choice), width_(frame.width), height_(frame.height), channels_(width_, height_),
+      noiseOfLayer_(scale > 0.5 ? smearedNoise : plainNoise) {
   // A reduced picture has lost its finest layers: as many coarse ones as in the file would take its colours too.
   const int lost = int(std::lround(-std::log2(scale)));
   for (int channel = 0; channel < 3; channel++) layers_[channel] = std::max(1, layersOf[channel] - lost);
@@ -95,7 +100,7 @@ void Denoiser::peel(int channel, int layer, int from, int to) {
   const int reach = 1 << layer;
   constexpr float weights[5] = {1 / 16.f, 4 / 16.f, 6 / 16.f, 4 / 16.f, 1 / 16.f};
   const float sigmas = float(channel == 0 ? 2.2 * choice_.strength : 1.5 + 4 * choice_.strength);
-  const float limit = sigmas * noise_[channel] * noiseOfLayer[layer], square = limit * limit;
+  const float limit = sigmas * noise_[channel] * noiseOfLayer_[layer], square = limit * limit;
   const bool last = layer + 1 == layers_[channel];
   float* const samples = plane(channels_, channel);
   const float* const source = layer == 0 ? samples : plane(frame_, layer % 2);

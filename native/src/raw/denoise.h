@@ -40,6 +40,7 @@ class Denoiser {
   int layers_[3];
   /** Not pixel by pixel: first all of the light, then all of each of the two colour differences. */
   Frame channels_;
+  const float* noiseOfLayer_;
   float noise_[3] = {};
 };
 

@@ -162,6 +162,27 @@ test('rebuilt highlights go over into white without an edge, whatever lies aroun
   }
 });
 
+test('denoising a reduced picture does not wash out small pale colours that the file keeps', async () => {
+  const isLip = (x: number) => x % 60 >= 24 && x % 60 < 36;
+  const rgb = Buffer.alloc(WIDTH * HEIGHT * 3);
+  for (let i = 0; i < WIDTH * HEIGHT; i++) rgb.set([186, isLip(i % WIDTH) ? 130 : 150, 128], 3 * i);
+  const path = await dng({ noise: 400 }, { width: WIDTH, height: HEIGHT, rgb });
+  const [file, preview] = await Promise.all(
+    [0, WIDTH / 2].map(async (longEdge) => {
+      const developed = await decodeRawSource(path, longEdge, 'as_shot', false, 'strong', 0, 0);
+      const redness = [0, 0];
+      developed.rgb.forEach((value, i) => {
+        const x = (Math.floor(i / 3) % developed.width) * (WIDTH / developed.width);
+        if (i % 3 < 2) redness[isLip(x) ? 1 : 0] += (i % 3 ? -value : value) / developed.rgb.length;
+      });
+      // Skin is four times as wide.
+      return 4 * redness[1] - redness[0];
+    }),
+  );
+  expect(file).toBeGreaterThan(0.01);
+  expect(preview).toBeGreaterThan(0.4 * file);
+});
+
 test('the same values give the same pixels, by either door', async () => {
   const path = await dng({ noise: 100 });
   const choices = [1024, 'as_shot', true, 'medium', 0.4, -0.2] as const;
