@@ -117,6 +117,29 @@ test('ranges count what is shown; the check box ticks alone', async () => {
   expect(await cell(5).getAttribute('aria-current')).toBe('true');
 });
 
+test('dialogs and lists leave nothing behind when they close', async () => {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Performance.enable');
+  const nodes = async () => {
+    await session.send('HeapProfiler.collectGarbage');
+    const { metrics } = await session.send('Performance.getMetrics');
+    return metrics.find(({ name }) => name === 'Nodes')!.value;
+  };
+  const openAndClose = async () => {
+    await choose('排序', '文件名');
+    await page.getByRole('button', { name: '导出列表' }).click();
+    await page.getByRole('dialog').waitFor();
+    await press('Escape');
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+  };
+  await openGallery();
+  await openAndClose();
+  const before = await nodes();
+  for (let time = 0; time < 5; time++) await openAndClose();
+  await expect.poll(nodes).toBeLessThan(before + 100);
+  await session.detach();
+});
+
 test('the single view shows the photo itself, and the keys lead through the photos and back', async () => {
   await openGallery();
   await cell(3).click();
