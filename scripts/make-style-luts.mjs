@@ -65,7 +65,8 @@ const looks = {
   clean_bright: {
     tone: curve([0, 0], [0.15, 0.15], [0.5, 0.58], [0.8, 0.885], [1, 1]),
     chroma: (hue) => 1.04 - 0.3 * near(hue, YELLOW, 35) + 0.16 * near(hue, BLUE, 60),
-    turn: (hue) => -8 * near(hue, BLUE, 50),
+    // The strongest blues stay: nothing that a screen shows lies beside them.
+    turn: (hue, purity) => -8 * near(hue, BLUE, 50) * clamp((0.65 - purity) / 0.3),
     shadows: [-0.002, -0.006],
     highlights: [-0.003, -0.008],
   },
@@ -136,17 +137,27 @@ function toLight(lightness, a, b) {
   ];
 }
 
-/** The strongest colour of this direction that a screen can show, as a share of the one given. */
-function room(lightness, a, b) {
+/** How far a colour can move away from a grey before a screen can't show it, as a share of its own distance. */
+function room(grey, lightness, a, b) {
   let low = 0;
   let high = 4;
   for (let i = 0; i < 24; i++) {
     const middle = (low + high) / 2;
-    const fits = toLight(lightness, a * middle, b * middle).every((v) => v > -1e-5 && v < 1 + 1e-5);
-    if (fits) low = middle;
+    const light = toLight(grey + (lightness - grey) * middle, a * middle, b * middle);
+    if (light.every((v) => v > -1e-5 && v < 1 + 1e-5)) low = middle;
     else high = middle;
   }
   return low;
+}
+
+/**
+ * The grey towards which a colour gives way. Strong bright ones darken a little on their way: at their own lightness,
+ * a yellow would be pale beside one that is hardly darker.
+ */
+function greyFor(lightness, chroma) {
+  const above = Math.max(0, lightness - 0.5);
+  const reach = 0.5 + above + 0.5 * chroma;
+  return above > 0 ? 0.5 * (1 + reach - Math.sqrt(reach * reach - 2 * above)) : lightness;
 }
 
 function apply(look, red, green, blue) {
@@ -158,7 +169,7 @@ function apply(look, red, green, blue) {
   const lifted = clamp(tone + (look.lift?.(hue) ?? 0) * coloured * 4 * tone * (1 - tone));
   const after = Math.cbrt(decode(clamp(look.tone(lifted))));
 
-  const turn = (look.turn(hue) * Math.PI) / 180;
+  const turn = (look.turn(hue, chroma / Math.max(lightness, 1e-6)) * Math.PI) / 180;
   const scale = look.chroma(hue) * (lightness > 0 ? Math.min(1.1, after / lightness) : 1);
   // Tints are strongest a third of the way in, and gone at black and white.
   const dark = 6.75 * tone * (1 - tone) ** 2;
@@ -168,9 +179,10 @@ function apply(look, red, green, blue) {
   const newB = scale * (a * Math.sin(turn) + b * Math.cos(turn)) + tint(1);
 
   // Near the edge of what a screen shows, colours crowd together instead of ending on it.
-  const used = 1 / Math.max(room(after, newA, newB), 1e-6);
+  const grey = greyFor(after, Math.hypot(newA, newB));
+  const used = 1 / Math.max(room(grey, after, newA, newB), 1e-6);
   const kept = used > 0.8 ? (0.8 + 0.2 * Math.tanh((used - 0.8) / 0.2)) / used : 1;
-  return toLight(after, newA * kept, newB * kept).map((v) => encode(clamp(v)));
+  return toLight(grey + (after - grey) * kept, newA * kept, newB * kept).map((v) => encode(clamp(v)));
 }
 
 const folder = join(root, 'resources/style-luts');

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "fast_math.h"
+
 namespace pellux {
 
 namespace {
@@ -53,26 +55,60 @@ HighlightRebuild::HighlightRebuild(const Frame& picture, const std::array<double
       edge.push_back(neighbour);
     }
   }
+  soften();
+}
+
+/** Where the colours of two surroundings meet, nothing in the picture would explain an edge. */
+void HighlightRebuild::soften() {
+  constexpr int reach = 3, passes = 3;
+  std::vector<std::array<float, 2>> source(around_.size());
+  for (int pass = 0; pass < 2 * passes; pass++) {
+    source.swap(around_);
+    const bool down = pass % 2;
+    for (int y = 0; y < height_; y++) {
+      for (int x = 0; x < width_; x++) {
+        std::array<float, 2> sum{};
+        for (int step = -reach; step <= reach; step++) {
+          const int column = down ? x : inside(x + step, width_), row = down ? inside(y + step, height_) : y;
+          const auto& share = source[size_t(row) * width_ + column];
+          for (int c = 0; c < 2; c++) sum[c] += share[c] / (2 * reach + 1);
+        }
+        around_[size_t(y) * width_ + x] = sum;
+      }
+    }
+  }
+}
+
+std::array<float, 2> HighlightRebuild::aroundAt(float x, float y) const {
+  const float column = limited(x * float(width_) - 0.5f, 0, float(width_ - 1));
+  const float row = limited(y * float(height_) - 0.5f, 0, float(height_ - 1));
+  const int left = int(column), top = int(row);
+  const float s = column - float(left), t = row - float(top);
+  const auto at = [&](int dx, int dy) {
+    return around_[size_t(inside(top + dy, height_)) * width_ + inside(left + dx, width_)];
+  };
+  const auto a = at(0, 0), b = at(1, 0), c = at(0, 1), d = at(1, 1);
+  std::array<float, 2> shares;
+  for (int i = 0; i < 2; i++) shares[i] = (a[i] * (1 - s) + b[i] * s) * (1 - t) + (c[i] * (1 - s) + d[i] * s) * t;
+  return shares;
 }
 
 void HighlightRebuild::apply(float* pixel, float x, float y) const {
-  int whole = 0;
-  for (int c = 0; c < 3; c++) whole += pixel[c] < clip_[c];
-  // Without a whole colour left, nothing tells how bright it was: white.
-  if (whole == 3 || whole == 0) return;
-  const int column = std::clamp(int(x * float(width_)), 0, width_ - 1);
-  const int row = std::clamp(int(y * float(height_)), 0, height_ - 1);
-  const auto& [red, blue] = around_[size_t(row) * width_ + column];
-  const float shares[3] = {red, 1, blue};
-  float light = 0, headroom = 1;
+  // How far each colour can be trusted: less and less near its end, so that no edge shows where it clips.
+  float trust[3], sum = 0, most = 0;
   for (int c = 0; c < 3; c++) {
-    if (pixel[c] >= clip_[c]) continue;
-    light += pixel[c] / std::max(shares[c], 0.05f) / float(whole);
-    headroom = std::min(headroom, 8 * (1 - pixel[c] / clip_[c]));
+    trust[c] = limited(8 * (1 - pixel[c] / clip_[c]), 0, 1);
+    sum += trust[c];
+    most = larger(most, trust[c]);
   }
-  // The guess fades as the last colours near their own end, so that no edge shows there.
+  // Without a whole colour left, nothing tells how bright it was: white.
+  if (sum == 3 || sum == 0) return;
+  const auto [red, blue] = aroundAt(x, y);
+  const float shares[3] = {red, 1, blue};
+  float light = 0;
+  for (int c = 0; c < 3; c++) light += trust[c] / sum * pixel[c] / larger(shares[c], 0.05f);
   for (int c = 0; c < 3; c++) {
-    if (pixel[c] >= clip_[c]) pixel[c] += headroom * std::clamp(light * shares[c] - pixel[c], 0.f, 2 * pixel[c]);
+    pixel[c] += most * (1 - trust[c]) * limited(light * shares[c] - pixel[c], 0, 2 * pixel[c]);
   }
 }
 

@@ -22,6 +22,9 @@ class HighlightRebuild {
   void apply(float* pixel, float x, float y) const;
 
  private:
+  void soften();
+  std::array<float, 2> aroundAt(float x, float y) const;
+
   int width_, height_;
   float clip_[3];
   /** Red and blue for each green. */

@@ -146,6 +146,22 @@ test.each([
   expect(Buffer.from(mended.rgb.buffer).equals(Buffer.from(sound.rgb.buffer))).toBe(true);
 });
 
+test('rebuilt highlights go over into white without an edge, whatever lies around them', async () => {
+  const colours = [[1, 0.88, 0.35], [0.5, 1, 0.6], [0.4, 0.5, 1]]; // prettier-ignore
+  const rgb = Buffer.alloc(WIDTH * HEIGHT * 3);
+  for (let y = 0, i = 0; y < HEIGHT; y++) {
+    for (let x = 0; x < WIDTH; x++) {
+      for (const share of colours[Math.floor(y / 48) % 3]) rgb[i++] = (255 * share * x) / WIDTH;
+    }
+  }
+  const path = await dng({ exposure: 4 }, { width: WIDTH, height: HEIGHT, rgb });
+  const { rgb: developed } = await develop(path, { temperature: 0.02 });
+  for (const y of [168, 216, 264]) {
+    const row = developed.subarray((y * WIDTH + 200) * 3, (y * WIDTH + WIDTH - 3) * 3);
+    expect(Math.max(...row.subarray(3).map((value, i) => Math.abs(row[i] - value)))).toBeLessThan(0.04);
+  }
+});
+
 test('the same values give the same pixels, by either door', async () => {
   const path = await dng({ noise: 100 });
   const choices = [1024, 'as_shot', true, 'medium', 0.4, -0.2] as const;

@@ -1,4 +1,4 @@
-import { mkdtemp, rm, utimes, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
@@ -101,6 +101,20 @@ describe('looks', () => {
     for (const [i, one] of tables.entries()) {
       for (const other of tables.slice(i + 1)) expect(mean(one.data, other.data)).toBeGreaterThan(0.01);
     }
+  });
+
+  test.each(listBundledStyleLutPresets())('$id tears no neighbouring colours apart', async ({ path }) => {
+    const { encodedRgb, size } = parseCubeText(await readFile(path, 'utf8'));
+    let widest = 0;
+    for (const step of [1, size, size ** 2]) {
+      for (let node = 0; node < size ** 3; node++) {
+        if (Math.floor(node / step) % size === size - 1) continue;
+        for (let c = 3 * node; c < 3 * node + 3; c++) {
+          widest = Math.max(widest, Math.abs(encodedRgb[c + 3 * step] - encodedRgb[c]));
+        }
+      }
+    }
+    expect(widest).toBeLessThan(0.25);
   });
 
   test('at full strength the picture has the very colours of the file, the darkest ones too', async () => {

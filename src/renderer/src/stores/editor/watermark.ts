@@ -11,6 +11,7 @@ import { isRecord } from '#shared/is-record';
 import { failureText } from '../../lib/failure-text';
 import { loadStored, store } from '../../lib/stored-value';
 import { state } from './state';
+import { tellOutcome } from './status-line';
 
 export function loadExportWatermark(): ExportWatermark {
   const what = '[editor] failed to load the watermark settings';
@@ -95,7 +96,7 @@ async function adoptImage({ path, dataUrl }: { path: string; dataUrl?: string })
     offsetX: offsetX ?? preset.offsetX,
     offsetY: offsetY ?? preset.offsetY,
   });
-  state.syncStatusMessage = (await ensureWatermarkPreview())
-    ? '已选择水印图片'
-    : '已选择水印图片（预览加载失败，请重启应用后再试）';
+  tellOutcome(
+    (await ensureWatermarkPreview()) ? '已选择水印图片' : '已选择水印图片（预览加载失败，请重启应用后再试）',
+  );
 }
