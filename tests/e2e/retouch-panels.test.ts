@@ -153,6 +153,10 @@ test('an edit reaches the ticked photos, and a preset another one', async () => 
   await cell('a').click();
   await page.keyboard.press('Control+Shift+c');
   const dialog = page.getByRole('dialog', { name: '同步到选中图片' });
+  await dialog.waitFor();
+  // The keys are back with the photos while it still fades away.
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Control+Shift+c');
   await dialog.getByRole('checkbox', { name: '人像美化' }).click();
   await dialog.getByRole('button', { name: '同步到选中' }).click();
   await dialog.waitFor({ state: 'detached' });

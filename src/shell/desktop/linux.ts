@@ -4,7 +4,7 @@ import { delimiter, dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { FileFilter, NativeDialogs } from '../port';
 import type { Desktop } from './index';
-import { run, runQuietly, runWell } from './run';
+import { runDialog, runQuietly, runWell } from './run';
 
 export function linuxDesktop(): Desktop {
   const isKde = /kde/i.test(process.env.XDG_CURRENT_DESKTOP ?? '');
@@ -40,11 +40,11 @@ function isInstalled(command: string): boolean {
 
 /** Null when the user cancels. */
 async function ask(program: string, args: string[]): Promise<string | null> {
-  const { status, output, complaint } = await run(program, args).catch((error) => {
+  const { status, output, complaint } = await runDialog(program, args).catch((error) => {
     throw new Error('找不到系统对话框程序，请安装 zenity 或 kdialog。', { cause: error });
   });
   if (status > 1) throw new Error(`${program}: ${complaint.trim()}`);
-  return status === 0 ? output.replace(/\n$/, '') : null;
+  return status === 0 ? output.replace(/\n$/, '') || null : null;
 }
 
 /** Zenity compares names letter by letter. */

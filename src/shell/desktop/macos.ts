@@ -1,6 +1,6 @@
 import { basename, dirname } from 'node:path';
 import type { Desktop } from './index';
-import { run, runQuietly, runWell } from './run';
+import { runDialog, runQuietly, runWell } from './run';
 import { splitPaths } from './linux';
 
 const chooseFolder = `on run {promptText, startIn}
@@ -42,8 +42,8 @@ end run`;
 
 /** The script's arguments never become part of its text. Null when the user cancels. */
 async function ask(script: string, args: string[]): Promise<string | null> {
-  const { status, output, complaint } = await run('osascript', ['-e', script, ...args]);
-  if (status === 0) return output.replace(/\n$/, '').replace(/(.)\/$/, '$1');
+  const { status, output, complaint } = await runDialog('osascript', ['-e', script, ...args]);
+  if (status === 0) return output.replace(/\n$/, '').replace(/(.)\/$/, '$1') || null;
   if (complaint.includes('-128')) return null;
   throw new Error(complaint.trim());
 }

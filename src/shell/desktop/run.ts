@@ -1,13 +1,20 @@
-import { execFile } from 'node:child_process';
+import { execFile, type ChildProcess } from 'node:child_process';
+
+interface Ended {
+  status: number;
+  output: string;
+  complaint: string;
+}
 
 /** Runs a program without a shell, so that names with any characters arrive as they are. */
 export function run(
   program: string,
   args: readonly string[],
   env: Record<string, string> = {},
-): Promise<{ status: number; output: string; complaint: string }> {
+  onStart: (child: ChildProcess) => void = () => {},
+): Promise<Ended> {
   return new Promise((resolve, reject) => {
-    execFile(
+    const child = execFile(
       program,
       args,
       { env: { ...process.env, ...env }, maxBuffer: 64 * 1024 * 1024, windowsHide: true },
@@ -20,7 +27,30 @@ export function run(
         }
       },
     );
+    onStart(child);
   });
+}
+
+let dialog: ChildProcess | undefined;
+
+/**
+ * A dialog may take a second to appear, or appear behind the window. Who asks again gets another one in its place;
+ * the first then ends well and without an answer.
+ */
+export async function runDialog(
+  program: string,
+  args: readonly string[],
+  env?: Record<string, string>,
+): Promise<Ended> {
+  dialog?.kill();
+  let mine: ChildProcess | undefined;
+  try {
+    const ended = await run(program, args, env, (child) => (dialog = mine = child));
+    if (dialog === mine) return ended;
+  } catch (error) {
+    if (dialog === mine) throw error;
+  }
+  return { status: 0, output: '', complaint: '' };
 }
 
 export async function runWell(program: string, args: readonly string[], env?: Record<string, string>) {

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { basename, dirname } from 'node:path';
 import type { FileFilter } from '../port';
 import type { Desktop } from './index';
-import { runQuietly, runWell } from './run';
+import { runDialog, runQuietly, runWell } from './run';
 
 const preamble = `$ErrorActionPreference = 'Stop'
 [Console]::OutputEncoding = [Text.Encoding]::UTF8
@@ -51,14 +51,19 @@ function filterText(filters: readonly FileFilter[] = []): string {
     .join('|');
 }
 
+/** Null when the user cancels. */
+async function ask(script: string, env: Record<string, string>): Promise<string | null> {
+  const { status, output, complaint } = await runDialog(...powershell(script), env);
+  if (status !== 0) throw new Error(complaint.trim());
+  return output || null;
+}
+
 export const windowsDesktop: Desktop = {
   dialogs: {
-    async openFolder({ title, startIn = '' }) {
-      const env = { PELLUX_TITLE: title, PELLUX_FOLDER: startIn };
-      return (await runWell(...powershell(chooseFolder), env)) || null;
-    },
+    openFolder: ({ title, startIn = '' }) =>
+      ask(chooseFolder, { PELLUX_TITLE: title, PELLUX_FOLDER: startIn }),
     async openFiles({ title, filters, multiple, startIn = '' }) {
-      const answer = await runWell(...powershell(chooseFiles), {
+      const answer = await ask(chooseFiles, {
         PELLUX_TITLE: title,
         PELLUX_FOLDER: startIn,
         PELLUX_FILTER: filterText(filters),
@@ -66,18 +71,16 @@ export const windowsDesktop: Desktop = {
       });
       return answer ? answer.split('|') : [];
     },
-    async saveFile({ title, suggestedPath, filters }) {
-      const answer = await runWell(...powershell(chooseFileName), {
+    saveFile: ({ title, suggestedPath, filters }) =>
+      ask(chooseFileName, {
         PELLUX_TITLE: title,
         PELLUX_FOLDER: dirname(suggestedPath),
         PELLUX_NAME: basename(suggestedPath),
         PELLUX_FILTER: filterText(filters),
-      });
-      return answer || null;
-    },
+      }),
     async message({ title, text, kind }) {
       const icon = kind === 'error' ? 'Error' : 'Information';
-      await runWell(...powershell(showMessage), {
+      await ask(showMessage, {
         PELLUX_TITLE: title,
         PELLUX_TEXT: text,
         PELLUX_ICON: icon,

@@ -5,8 +5,9 @@ const KEYS_OF_THEIR_OWN = [
   '[contenteditable]:not([contenteditable="false"])',
   // What is open above the page: one searches lists by typing, and a dialog has nothing to do with the photo.
   '.ui-popup',
-  '[role="dialog"]',
-  '[role="alertdialog"]',
+  // One that fades away still has the focus, but a quick hand is back at the photo.
+  '[role="dialog"]:not([data-state="closed"])',
+  '[role="alertdialog"]:not([data-state="closed"])',
 ].join();
 
 /** Shortcuts of the window leave a press alone that goes to text or to something open above the page. */
