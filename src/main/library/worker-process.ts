@@ -34,8 +34,14 @@ export function createWorkerProcess<T extends Tasks>(program: string, threads: n
     const child = fork(program, {
       serialization: 'advanced',
       execArgv: [],
-      // Many photos at once, each on one thread, are faster than one photo on many.
-      env: { ...process.env, UV_THREADPOOL_SIZE: String(threads), VIPS_CONCURRENCY: '1' },
+      env: {
+        ...process.env,
+        // Many photos at once, each on one thread, are faster than one photo on many.
+        UV_THREADPOOL_SIZE: String(threads),
+        VIPS_CONCURRENCY: '1',
+        // On Linux, each thread would keep the memory of its largest photos for itself, all day long.
+        MALLOC_ARENA_MAX: '2',
+      },
     });
     const outstanding = new Map<number, Outstanding>();
     // It must not keep this process alive.
