@@ -93,6 +93,8 @@ test('ranges count what is shown; the check box ticks alone', async () => {
   await choose('星级', '≥ 3 星');
   const rated = await shown();
   expect(rated).toHaveLength(3);
+  await press('ArrowRight');
+  expect(await cell(rated[1]).getAttribute('aria-current'), 'the filter does not keep the keys').toBe('true');
   await press('Control+a');
   await page.getByText('已选 3 张').waitFor();
   await page.getByRole('button', { name: '取消选择' }).click();

@@ -7,6 +7,8 @@ import { useLibraryStore } from '../../stores/library';
 import { COLOR_LABELS } from '../photo-list/photo-marks';
 import type { usePhotoChoice } from '../photo-list/photo-choice';
 
+const USES_ARROWS = '[role="slider"], [role="radio"], [role="tab"]';
+
 /** The arrows go from photo to photo; 0 to 5 rate, 6 to 9 and "-" label, P, X and U flag. */
 export function usePhotoKeys(
   photos: () => readonly LibraryPhoto[],
@@ -57,11 +59,14 @@ export function usePhotoKeys(
     event.preventDefault();
   }
 
-  // Whoever has just chosen a filter goes on rating without a click on the photos first. The keys that work
-  // a control stay with it.
+  // Whoever has just chosen a filter goes on rating without a click on the photos first. A control that has its own
+  // use for the arrows gets no key taken away: the next star would else go to a photo that one thinks left behind.
   useEventListener(window, 'keydown', (event) => {
-    if (event.defaultPrevented || isEditableTarget(event.target)) return;
-    if (event.target === document.body || /^[\da-z-]$/i.test(event.key)) onKeydown(event);
+    const { target, key } = event;
+    if (event.defaultPrevented || isEditableTarget(target)) return;
+    const isOnControl = target instanceof Element && target !== document.body;
+    if (isOnControl && (key === 'Enter' || key === ' ' || target.closest(USES_ARROWS))) return;
+    onKeydown(event);
   });
 
   function mark(photoId: string, key: string): boolean {
