@@ -328,7 +328,7 @@ test('sharpening and denoising change detail and noise, not the picture', async 
   expect(Math.max(...sharp) - 0.6).toBeLessThan(0.05);
 });
 
-test('the dark side of a sharpened edge stays dark, whatever else the edit does', async () => {
+test('a sharpened edge keeps its dark side dark, whatever else the edit does, and its bright side coloured', async () => {
   const [width, height] = [64, 16];
   const edge = Float32Array.from({ length: width * height * 3 }, (_, i) =>
     Math.floor(i / 3) % width < 32 ? 0.02 : 0.7,
@@ -353,4 +353,8 @@ test('the dark side of a sharpened edge stays dark, whatever else the edit does'
       expect(sharpened[nextToEdge], `${name} ${value}`).toBeLessThanOrEqual(plain[nextToEdge] + 1e-3);
     }
   }
+
+  const lamp = edge.map((value, i) => (value < 0.5 ? value : [1, 0.9, 0.25][i % 3]));
+  const sharpened = await processColorGradeBundle(lamp, width, height, { sharpen: 1 }, { placement });
+  expect(sharpened[(8 * width + 32) * 3 + 2]).toBeLessThan(0.3);
 });

@@ -52,6 +52,7 @@ WindowOperator sharpen(const ProcessParams& params, double detailScale) {
       const float* rows[2 * widest + 1];
       for (int i = -widest; i <= widest; i++) rows[i + widest] = across + size_t(inside(y + i, height)) * width;
       float* luma = &window.luma[size_t(y) * width];
+      const float *red = &window.red[size_t(y) * width], *blue = &window.blue[size_t(y) * width];
 #pragma GCC ivdep
       for (int x = 0; x < width; x++) {
         float blurred = shares[0] * rows[widest][x];
@@ -59,7 +60,10 @@ WindowOperator sharpen(const ProcessParams& params, double detailScale) {
         const float detail = luma[x] - blurred, size = std::abs(detail);
         // Less for what may be noise, and for edges that are steep enough.
         const float wanted = size / (size + 0.004f) / (1 + 12 * size);
-        luma[x] += 2.4f * amount * detail * wanted;
+        // A colour at its brightest would only lose itself in white.
+        const float green = -(0.2126f * red[x] + 0.0722f * blue[x]) * (1 / 0.7152f);
+        const float room = larger(0, 1 - luma[x] - larger(red[x], larger(green, blue[x])));
+        luma[x] += smaller(2.4f * amount * detail * wanted, room);
       }
     }
   };
