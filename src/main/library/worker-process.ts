@@ -1,5 +1,6 @@
 import { fork } from 'node:child_process';
 import { lowerPriority } from '../lower-priority';
+import { SHARED_HEAPS } from '../shared-heaps';
 
 export interface WorkerRequest {
   id: number;
@@ -39,8 +40,7 @@ export function createWorkerProcess<T extends Tasks>(program: string, threads: n
         // Many photos at once, each on one thread, are faster than one photo on many.
         UV_THREADPOOL_SIZE: String(threads),
         VIPS_CONCURRENCY: '1',
-        // On Linux, each thread would keep the memory of its largest photos for itself, all day long.
-        MALLOC_ARENA_MAX: '2',
+        ...SHARED_HEAPS,
       },
     });
     const outstanding = new Map<number, Outstanding>();

@@ -1,4 +1,5 @@
 import { fork, type ChildProcess } from 'node:child_process';
+import { SHARED_HEAPS } from '../../shared-heaps';
 
 /** Where the program finds the shared frames. */
 export const FRAMES_FD = 4;
@@ -10,7 +11,7 @@ export function forkDecoder(program: string, framesFd: number): ChildProcess {
     execArgv: [],
     stdio: ['ignore', 'inherit', 'inherit', 'ipc', framesFd],
     // Large pages: a decode spends up to half of its time on fresh memory. Other systems don't know the setting.
-    env: { ...process.env, GLIBC_TUNABLES: 'glibc.malloc.hugetlb=1' },
+    env: { ...process.env, GLIBC_TUNABLES: 'glibc.malloc.hugetlb=1', ...SHARED_HEAPS },
   });
   // It must not keep this process alive.
   child.unref();
