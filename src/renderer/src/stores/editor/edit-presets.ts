@@ -7,7 +7,6 @@ import { liveParams } from './live-edit';
 import { syncParamsFromLayers } from './params';
 import { renderEdit } from './render-schedule';
 import { state } from './state';
-import { tellOutcome } from './status-line';
 import { commitImmediateUndo } from './undo';
 
 export async function applyEditPreset(presetId: string) {
@@ -39,7 +38,7 @@ export async function applyEditPreset(presetId: string) {
     state.cropCommitted = Boolean(geometry.crop);
   }
   await renderEdit();
-  tellOutcome(`已应用预设「${preset.name}」`);
+  state.syncStatusMessage = `已应用预设「${preset.name}」`;
 }
 
 /** Answers whether there was an edit to save. */
@@ -58,6 +57,6 @@ export async function saveEditPresetFromCurrent({
     includeGeometry,
     ...(includeGeometry && { geometry }),
   });
-  tellOutcome(`已保存预设「${presetName(name)}」`);
+  state.syncStatusMessage = `已保存预设「${presetName(name)}」`;
   return true;
 }

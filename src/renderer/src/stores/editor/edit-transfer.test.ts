@@ -57,22 +57,6 @@ test('a sync writes the chosen categories over what each photo has in its file',
   expect(after.editor).toMatchObject({ params: { exposure: 0, contrast: 0.4 }, geometry: { rotation: 90 } });
 });
 
-test('what was done is told for a while, and takes no other news with it when it goes', async () => {
-  const { editor, open, pass } = await start();
-  await open(a);
-  editor.copyCurrentEditSettings();
-  await pass(7000);
-  expect(editor.syncStatusMessage).toContain('已复制修图设置');
-  await pass(1100);
-  expect(editor.syncStatusMessage).toBeNull();
-
-  editor.copyCurrentEditSettings();
-  await pass(100);
-  editor.syncStatusMessage = '修图文件无法读取';
-  await pass(8000);
-  expect(editor.syncStatusMessage).toBe('修图文件无法读取');
-});
-
 test('a sync keeps the rest of an edit that was seen long ago', async () => {
   const { editor, files, library, open, done } = await start();
   const others = Array.from({ length: 230 }, (_, index) => photo(`p${index}`));

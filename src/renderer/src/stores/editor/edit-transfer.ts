@@ -17,7 +17,6 @@ import { rawChoicesOf } from './raw-choices';
 import { applyRawChoices } from './raw-decode';
 import { renderEdit } from './render-schedule';
 import { state } from './state';
-import { tellOutcome } from './status-line';
 import { editTransfer, replaysAutoColor, unedited } from './transferred-edit';
 import { commitImmediateUndo } from './undo';
 
@@ -71,17 +70,15 @@ export function copyCurrentEditSettings(): boolean {
   clipboard = { edit, sourcePhotoId: state.photo!.id };
   state.hasEditClipboard = true;
   void Promise.resolve(edit).then(({ autoColorApplied }) => {
-    tellOutcome(
-      autoColorApplied
-        ? '已复制修图设置（含一键调色操作）— 粘贴时会在目标照片上重新执行一键调色'
-        : '已复制修图设置 — 打开目标照片后按 ⌘/Ctrl+V 粘贴',
-    );
+    state.syncStatusMessage = autoColorApplied
+      ? '已复制修图设置（含一键调色操作）— 粘贴时会在目标照片上重新执行一键调色'
+      : '已复制修图设置 — 打开目标照片后按 ⌘/Ctrl+V 粘贴';
   });
   return true;
 }
 
 function refuse(message: string): false {
-  tellOutcome(message);
+  state.syncStatusMessage = message;
   return false;
 }
 
@@ -160,7 +157,7 @@ export async function writeEditSnapshotToPhotoIds(
   const outcome = replaysAutoColor(snapshot, categories)
     ? outcomeForAll(await autoColor, targets.length)
     : undefined;
-  tellOutcome(report(snapshot, targets.length, categories, outcome));
+  state.syncStatusMessage = report(snapshot, targets.length, categories, outcome);
   return { applied: targets.length, skipped };
 }
 

@@ -8,7 +8,6 @@ import { persistCurrentPhotoEditsNow } from './edit-cache';
 import { editedPhoto, liveParams } from './live-edit';
 import { renderEdit } from './render-schedule';
 import { state } from './state';
-import { tellOutcome } from './status-line';
 import { commitImmediateUndo } from './undo';
 
 /** Every adjustment but the geometry. */
@@ -23,7 +22,7 @@ export async function resetAllEdits() {
     return;
   }
   try {
-    if (await backToDefaults({ withGeometry: true })) tellOutcome('已重置全部修图效果');
+    if (await backToDefaults({ withGeometry: true })) state.syncStatusMessage = '已重置全部修图效果';
   } catch (failure) {
     console.error('[editor] resetAllEdits failed:', failure);
     state.syncStatusMessage = `重置失败：${failureText(failure, '未知错误')}`;

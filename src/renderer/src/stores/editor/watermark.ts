@@ -11,7 +11,6 @@ import { isRecord } from '#shared/is-record';
 import { failureText } from '../../lib/failure-text';
 import { loadStored, store } from '../../lib/stored-value';
 import { state } from './state';
-import { tellOutcome } from './status-line';
 
 export function loadExportWatermark(): ExportWatermark {
   const what = '[editor] failed to load the watermark settings';
@@ -96,7 +95,7 @@ async function adoptImage({ path, dataUrl }: { path: string; dataUrl?: string })
     offsetX: offsetX ?? preset.offsetX,
     offsetY: offsetY ?? preset.offsetY,
   });
-  tellOutcome(
-    (await ensureWatermarkPreview()) ? '已选择水印图片' : '已选择水印图片（预览加载失败，请重启应用后再试）',
-  );
+  state.syncStatusMessage = (await ensureWatermarkPreview())
+    ? '已选择水印图片'
+    : '已选择水印图片（预览加载失败，请重启应用后再试）';
 }
