@@ -28,7 +28,7 @@ beforeAll(async () => {
   );
   app.desktop.openFiles = () => paths;
   await page.getByRole('button', { name: '打开照片' }).first().click();
-  await page.getByRole('button', { name: '影调' }).click();
+  await page.getByRole('button', { name: '影调', expanded: false }).click();
 });
 
 afterAll(async () => {
