@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { root, setUp } from './setup.mjs';
 
 export async function runSource(path, ...args) {
-  setUp();
+  await setUp();
   const { runnerImport } = await import('vite');
   const options = { root, configFile: false, logLevel: 'warn' };
   const { module } = await runnerImport(join(root, path), options);

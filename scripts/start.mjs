@@ -1,4 +1,4 @@
 import { setUp } from './setup.mjs';
 
-setUp();
+await setUp();
 await import('../out/main/index.js');

@@ -116,7 +116,9 @@ export function cloneAiAesthetic(layer: AiAesthetic): AiAesthetic {
 
 /** `params` go through a text form, as they do on disk and across the bridge. */
 export function cloneGradeSnapshot(snapshot: GradeSnapshot): GradeSnapshot {
-  const { params, display } = JSON.parse(JSON.stringify(snapshot)) as GradeSnapshot;
+  const { params, display } = JSON.parse(
+    JSON.stringify({ params: snapshot.params, display: snapshot.display }),
+  ) as GradeSnapshot;
   return {
     params,
     manualDelta: cloneManualDelta(snapshot.manualDelta),

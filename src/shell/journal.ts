@@ -1,4 +1,4 @@
-import { constants, open, readFile, rename } from 'node:fs/promises';
+import { constants, link, open, readFile } from 'node:fs/promises';
 import { replaceFile } from './replace-file';
 
 /** Named values in one file that takes each change at its end: a small one costs little however much is kept. */
@@ -23,8 +23,9 @@ export async function openJournal(file: string): Promise<Journal> {
   let end = found.end;
   if (damage) {
     const aside = `${file}.unreadable-${Date.now()}`;
-    await rename(file, aside);
-    console.error(`[shell] ${file} is damaged and was set aside as ${aside}:`, damage);
+    console.error(`[shell] ${file} is damaged and is kept as ${aside}:`, damage);
+    // Another name takes no room, and the file stays until a sound one stands in its place.
+    await link(file, aside);
     await writeAnew().catch((error) => console.error('[shell]', error));
   }
 
