@@ -1,12 +1,19 @@
+import { scaling } from '#shared/affine-map';
+import { UNIT } from '#shared/displayed-frame';
 import type { GradeToRgbaMetrics, PreviewStageReport, StageCacheKeyInput } from '#shared/preview-stage';
 import type { ProcessParams } from '#shared/process-params';
+import { AS_FOUND, carryFurther } from './stages/carry';
 import { CACHED_STAGES, isCachedStage, type CachedStage, type StageCache } from './stages/stage-cache';
 import { STAGES } from './stages';
 import type { RenderContext, StageFrame } from './stages/stage';
 
 export { applyColorGrade } from './apply-color-grade';
 
-export interface GradeContext extends RenderContext {
+type Place = 'findings' | 'photoToBuffer' | 'carry';
+
+/** Without a place, the buffer is the whole photo. */
+export interface GradeContext
+  extends Omit<RenderContext, Place>, Partial<Pick<RenderContext, 'findings' | 'photoToBuffer'>> {
   /** Of the open photo's session; an export has none. */
   cache?: { stages: StageCache; keys: StageCacheKeyInput };
 }
@@ -66,7 +73,13 @@ export async function gradeToRgba(
   const warnings = [...(hit?.warnings ?? [])];
   const notApplied = new Set<string>();
 
-  const stageContext = cache ? { ...context, takeSpare: cache.stages.takeSpare } : context;
+  const stageContext: RenderContext = {
+    findings: {},
+    photoToBuffer: scaling(UNIT, { width, height }),
+    ...context,
+    carry: hit?.carry ?? AS_FOUND,
+    ...(cache && { takeSpare: cache.stages.takeSpare }),
+  };
   const frame: StageFrame = { rgb: hit?.rgb ?? rgb, width, height, owned: false };
   let pixels: GradedFrame['pixels'] | undefined;
   for (const stage of STAGES.slice(STAGES.findIndex(({ name }) => name === hit?.stage) + 1)) {
@@ -76,6 +89,7 @@ export async function gradeToRgba(
       const result = await stage.run(frame, params, stageContext);
       addMetrics(metrics, result.metrics);
       if (result.warning) warnings.push(result.warning);
+      if (result.warp) stageContext.carry = carryFurther(stageContext.carry, result.warp);
       if (result.rgb && result.rgb !== before) {
         Object.assign(frame, { rgb: result.rgb, owned: true });
         if (owned) cache?.stages.giveBack(before);
@@ -85,7 +99,8 @@ export async function gradeToRgba(
       pixels = result.pixels;
     }
     if (cache && isCachedStage(stage.name)) {
-      cache.stages.keep(stage.name, cache.keys, { rgb: frame.rgb, warnings: [...warnings] }, frame.owned);
+      const output = { rgb: frame.rgb, warnings: [...warnings], carry: stageContext.carry };
+      cache.stages.keep(stage.name, cache.keys, output, frame.owned);
       frame.owned = false;
     }
   }

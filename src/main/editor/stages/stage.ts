@@ -1,22 +1,22 @@
-import type { BodyPoseGeom } from '#shared/body-pose';
+import type { AffineMap } from '#shared/affine-map';
 import type { ColorGradeOptions } from '#shared/color-grade-types';
-import type { FaceGeom } from '#shared/face-geom';
-import type { ClothingMatte, MattePlane, SkinAlphaGridLike } from '#shared/matte-types';
+import type { Findings } from '#shared/findings';
 import type { RgbFrame } from '#shared/pixel-frames';
 import type { PreviewPass } from '#shared/portrait-geometry-protocol';
 import type { GradeToRgbaMetrics, PreviewStageName } from '#shared/preview-stage';
 import type { ProcessParams } from '#shared/process-params';
 import type { ReshapeEngineBinding } from '#shared/reshape-engine';
+import type { Carry, Warp } from './carry';
 
 /** What a render knows of its picture beside the pixels; a stage that misses its part leaves the picture as is. */
 export interface RenderContext extends ColorGradeOptions {
   pass?: PreviewPass;
   reshapeEngine?: ReshapeEngineBinding | null;
-  faceGeoms?: readonly FaceGeom[];
-  skinAlpha?: SkinAlphaGridLike | null;
-  bodyPose?: BodyPoseGeom | null;
-  skyMatte?: MattePlane | null;
-  clothingMatte?: ClothingMatte | null;
+  /** On the whole photo. To where they lie by now, `carry` takes them; from there, `photoToBuffer`. */
+  findings: Findings;
+  carry: Carry;
+  /** From fractions of the whole photo to the buffer's pixels, whatever part of it the buffer shows. */
+  photoToBuffer: AffineMap;
   /** Ends a render that nobody waits for any more. */
   signal?: AbortSignal;
   /** Gives way to all other work of the machine. */
@@ -39,6 +39,8 @@ export interface StageFrame extends RgbFrame {
 export interface StageResult {
   rgb?: Float32Array;
   pixels?: Uint8ClampedArray<ArrayBuffer>;
+  /** When things are no longer where they were: the findings follow, for all later stages. */
+  warp?: Warp;
   metrics?: Partial<GradeToRgbaMetrics>;
   /** For the user, when a part of the edit could not be applied. */
   warning?: string | null;
