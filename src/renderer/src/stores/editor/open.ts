@@ -220,6 +220,7 @@ function showEdit(edit: PhotoEditSnapshot | null) {
     undoStack: edit?.undoHistory?.slice(-MAX_SAVED_UNDO_STEPS) ?? [],
     geometry: { ...defaultGeometry(), ...edit?.geometry },
     cropCommitted: edit?.cropCommitted ?? false,
+    confirmedGeometry: null,
     faceGeoms: edit?.faceGeoms ?? null,
     faceGeomsStatus: edit?.faceGeoms?.length ? 'ready' : 'idle',
     bodyPoseStatus: edit?.bodyPose ? 'ready' : 'idle',

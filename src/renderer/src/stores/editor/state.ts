@@ -1,7 +1,12 @@
 import { shallowReactive, toRefs, type ShallowRef } from 'vue';
 import type { AiFailure, AiHealth } from '#shared/ai-runtime';
 import type { RawSourceMeta } from '#shared/decode-types';
-import { DEFAULT_PREVIEW_LONG_EDGE, RAW_DECODE_DEFAULTS, defaultGeometry } from '#shared/editor-types';
+import {
+  DEFAULT_PREVIEW_LONG_EDGE,
+  RAW_DECODE_DEFAULTS,
+  defaultGeometry,
+  type EditGeometry,
+} from '#shared/editor-types';
 import { defaultExportWatermark } from '#shared/export-watermark';
 import type { FaceGeom } from '#shared/face-geom';
 import type { InspectOverlayFrame } from '#shared/inspect-overlay';
@@ -90,6 +95,8 @@ const initialState = () => ({
 
   geometry: defaultGeometry(),
   cropCommitted: false,
+  /** What was confirmed when the crop tool opened: until it changes, it still is. */
+  confirmedGeometry: null as EditGeometry | null,
   activeAdjustTab: 'basic' as AdjustTab,
   zoomMode: 'fit' as 'fit' | 'custom',
   zoomPercent: 100,
