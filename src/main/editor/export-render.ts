@@ -119,7 +119,7 @@ async function renderNow(
 
   const { needPerson } = maskNeedsForFullExport(params);
   const personMask = needPerson ? await findPerson(framed) : undefined;
-  const { pixels, warnings, notApplied } = await gradeToRgba(
+  const { pixels, warnings, lacked } = await gradeToRgba(
     rgb,
     width,
     height,
@@ -138,6 +138,6 @@ async function renderNow(
       rgba: takeRgba(width * height),
     },
   );
-  const told = [...warnings, ...notApplied];
+  const told = [...warnings, ...lacked];
   return { width, height, pixels, ...(told.length > 0 && { warnings: told }) };
 }

@@ -4,7 +4,7 @@ import type { FaceGeom } from '#shared/face-geom';
 import type { ClothingMatte, MattePlane, SkinAlphaGridLike } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import type { PreviewPass } from '#shared/portrait-geometry-protocol';
-import type { GradeToRgbaMetrics, PreviewStageName } from '#shared/preview-stage';
+import type { GradeToRgbaMetrics } from '#shared/preview-stage';
 import type { ProcessParams } from '#shared/process-params';
 import type { ReshapeEngineBinding } from '#shared/reshape-engine';
 
@@ -37,24 +37,27 @@ export interface StageFrame extends RgbFrame {
 
 /** What a stage has changed, and the time it took by the names of the metrics record. */
 export interface StageResult {
+  /** Absent where it left the picture as it is. */
   rgb?: Float32Array;
-  pixels?: Uint8ClampedArray<ArrayBuffer>;
   metrics?: Partial<GradeToRgbaMetrics>;
   /** For the user, when a part of the edit could not be applied. */
   warning?: string | null;
+  /**
+   * For the user, each part of the edit that lacked what it works with. On the screen that is often on its way, in a
+   * file it is final. Nothing is lacked where there was nothing to change.
+   */
+  lacked?: readonly string[];
 }
 
-/** One step of every render, be it for the screen, for a tile or for a file. */
+/** What one step of the edit does to pixels, be they for the screen, for a tile or for a file. */
 export interface Stage {
-  name: PreviewStageName | 'lens';
-  /** The parameters that are its own. */
-  keys: readonly string[];
-  /** Whether these parameters give it nothing to do. */
-  isIdle(params: Partial<ProcessParams>): boolean;
-  /** What the user is told about a file on which it had work and could do none. */
-  notApplied?(params: Partial<ProcessParams>): string;
+  /** How many pixels of the frame it looks beyond the one that it writes; `Infinity` if it needs the whole frame. */
+  reach(params: Partial<ProcessParams>, context: RenderContext): number;
   run(frame: StageFrame, params: Partial<ProcessParams>, context: RenderContext): Promise<StageResult>;
 }
 
-/** The run of a stage whose model the application doesn't have: the picture stays as it is. */
-export const withoutModel: Stage['run'] = async () => ({});
+/** A stage whose model the application doesn't have: the picture stays as it is, and the user is told. */
+export const withoutModel = (lacked: (params: Partial<ProcessParams>) => string): Stage => ({
+  reach: () => 0,
+  run: async (_frame, params) => ({ lacked: [lacked(params)] }),
+});
