@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest';
+import { invert, mapPoint } from './affine-map';
+import { displayedFrame } from './displayed-frame';
+import { defaultGeometry, rotatedDimensions, type EditGeometry, type Rotation } from './editor-types';
+import { largestCrop, levelledCrop, withoutBlackCorners } from './crop-fit';
+import type { Size } from './rect';
+
+const photo: Size = { width: 6000, height: 4000 };
+const preview: Size = { width: 1599, height: 1066 };
+
+/** How far the frame's outermost pixels lie inside the picture, in pixels; negative where black shows. */
+function margin(picture: Size, geometry: EditGeometry) {
+  const frame = displayedFrame(picture, geometry);
+  const [right, bottom] = [frame.width - 0.5, frame.height - 0.5];
+  const corners = [
+    { x: 0.5, y: 0.5 },
+    { x: right, y: 0.5 },
+    { x: 0.5, y: bottom },
+    { x: right, y: bottom },
+  ].map((corner) => mapPoint(invert(frame.fromPicture), corner));
+  return Math.min(...corners.flatMap(({ x, y }) => [x, y, picture.width - x, picture.height - y]));
+}
+
+test('a levelled photo shows no black corner, little less than there is, and keeps its ratio', () => {
+  for (const rotation of [0, 90, 180, 270] as Rotation[])
+    for (const straightenDeg of [0.1, 3, -7.3, 45]) {
+      const what = `${rotation}° and ${straightenDeg}°`;
+      const geometry = { ...defaultGeometry(), rotation, straightenDeg };
+      const level = withoutBlackCorners(photo, geometry);
+      const { width, height } = displayedFrame(photo, level);
+      expect(margin(photo, level), what).toBeGreaterThanOrEqual(0);
+      expect(margin(photo, level), what).toBeLessThan(3);
+      expect(width / height, what).toBeCloseTo(rotation % 180 ? 2 / 3 : 3 / 2, 3);
+      const drawnOnPreview = { ...geometry, crop: largestCrop(preview, geometry) };
+      expect(margin(photo, drawnOnPreview), `${what}, from the preview`).toBeGreaterThanOrEqual(0);
+    }
+  const level = defaultGeometry();
+  expect(withoutBlackCorners(photo, level)).toBe(level);
+});
+
+test('a crop stays around its place and keeps its shape while the photo is levelled', () => {
+  const square = { x: 1 / 3, y: 0, width: 2 / 3, height: 1 };
+  const from: EditGeometry = { ...defaultGeometry(), crop: square };
+  const pixels = (straightenDeg: number, crop = levelledCrop(photo, from, straightenDeg)) => {
+    const frame = rotatedDimensions(photo.width, photo.height, 0, straightenDeg);
+    const to = displayedFrame(photo, { ...from, straightenDeg, crop: null });
+    const middle = {
+      x: (crop.x + crop.width / 2) * frame.width,
+      y: (crop.y + crop.height / 2) * frame.height,
+    };
+    return {
+      width: crop.width * frame.width,
+      height: crop.height * frame.height,
+      middle: mapPoint(invert(to.fromPicture), middle),
+    };
+  };
+  const { width, height, middle } = pixels(5);
+  expect(width).toBeCloseTo(height);
+  expect(width).toBeLessThan(4000);
+  expect(middle).toEqual({ x: expect.closeTo(4000), y: expect.closeTo(2000) });
+  expect(pixels(0).width).toBeCloseTo(4000);
+
+  const small = { ...from, crop: { x: 0.4, y: 0.4, width: 0.1, height: 0.1 } };
+  expect(pixels(20, levelledCrop(photo, small, 20)).width, 'where there is room').toBeCloseTo(600);
+  const beside = { ...from, straightenDeg: 20, crop: { x: 0, y: 0, width: 0.05, height: 0.05 } };
+  expect(levelledCrop(photo, beside, 10).width, 'drawn in a black corner').toBeGreaterThan(0);
+});

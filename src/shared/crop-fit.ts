@@ -1,0 +1,91 @@
+import { invert, mapPoint, mapRect } from './affine-map';
+import { clamp } from './clamp';
+import { displayedFrame } from './displayed-frame';
+import {
+  centeredCropForAspect,
+  fixedRatioOf,
+  type AspectPresetId,
+  type CropRect,
+  type EditGeometry,
+  type Rotation,
+} from './editor-types';
+import type { Size } from './rect';
+
+export const WHOLE_FRAME: Readonly<CropRect> = { x: 0, y: 0, width: 1, height: 1 };
+
+/** Frames and crops end on whole pixels, those of a preview being several of the file's. */
+const EDGE_PX = 1;
+/** A crop that lay beside the picture comes back to it. */
+const NEAREST_TO_EDGE = 0.025;
+
+/**
+ * How the photo is shown and delivered. A levelled picture stands askew in its frame, with black corners beside
+ * it: without a crop, it is cut to its largest upright part.
+ */
+export function withoutBlackCorners(picture: Size, geometry: EditGeometry): EditGeometry {
+  if (geometry.crop || !geometry.straightenDeg) return geometry;
+  return { ...geometry, crop: largestCrop(picture, geometry) };
+}
+
+/** The largest crop without black corners, of the picture's own ratio unless there is another one. */
+export function largestCrop(
+  picture: Size,
+  { rotation, straightenDeg }: EditGeometry,
+  ratio: number | null = null,
+): CropRect {
+  const { width, height } = turned(picture, rotation);
+  const crop = centeredCropForAspect(width, height, ratio ?? width / height);
+  return levelledCrop(picture, { rotation, straightenDeg: 0, crop, aspectPreset: 'free' }, straightenDeg);
+}
+
+/** Whether nobody made the crop smaller than its ratio and the picture's edges do. */
+export function isLargestCrop(picture: Size, geometry: EditGeometry): boolean {
+  const { crop, aspectPreset, rotation } = geometry;
+  const largest = largestCrop(picture, geometry, ratioOf(aspectPreset, picture, rotation));
+  return !!crop && SIDES.every((side) => Math.abs(crop[side] - largest[side]) < OTHER_PREVIEW);
+}
+
+const SIDES = ['x', 'y', 'width', 'height'] as const;
+/** The crop may have been made on a preview of another size, whose sides are rounded otherwise. */
+const OTHER_PREVIEW = 0.003;
+
+/**
+ * What becomes of the crop while the photo is levelled: it stays around the same place of the picture, and gets
+ * smaller where it would reach beyond it.
+ */
+export function levelledCrop(picture: Size, from: EditGeometry, straightenDeg: number): CropRect {
+  const before = displayedFrame(picture, { ...from, crop: null });
+  const after = displayedFrame(picture, { ...from, straightenDeg, crop: null });
+  const { x, y, width, height } = from.crop ?? WHOLE_FRAME;
+  const across = width * before.width;
+  const down = height * before.height;
+
+  const middle = { x: x * before.width + across / 2, y: y * before.height + down / 2 };
+  const place = mapPoint(invert(before.fromPicture), middle);
+  const taken = mapRect(invert(after.fromPicture), { x: 0, y: 0, width: across, height: down });
+  const edge = straightenDeg ? EDGE_PX : 0;
+  const fit = (at: number, length: number, wanted: number) => {
+    const inside = clamp(at, NEAREST_TO_EDGE * length, (1 - NEAREST_TO_EDGE) * length);
+    return { at: inside, share: (2 * (Math.min(inside, length - inside) - edge)) / wanted };
+  };
+  const fitX = fit(place.x, picture.width, taken.width);
+  const fitY = fit(place.y, picture.height, taken.height);
+
+  const share = Math.min(1, fitX.share, fitY.share);
+  const centre = mapPoint(after.fromPicture, { x: fitX.at, y: fitY.at });
+  const part = { width: (share * across) / after.width, height: (share * down) / after.height };
+  return {
+    x: centre.x / after.width - part.width / 2,
+    y: centre.y / after.height - part.height / 2,
+    ...part,
+  };
+}
+
+/** Width to height of the preset on this picture; null leaves the crop free. */
+export function ratioOf(preset: AspectPresetId, picture: Size, rotation: Rotation): number | null {
+  const { width, height } = turned(picture, rotation);
+  return preset === 'original' ? width / height : fixedRatioOf(preset);
+}
+
+const turned = ({ width, height }: Size, rotation: Rotation): Size =>
+  rotation % 180 === 0 ? { width, height } : { width: height, height: width };
