@@ -1,8 +1,16 @@
 import { expect, test } from 'vitest';
 import { invert, mapPoint } from './affine-map';
 import { displayedFrame } from './displayed-frame';
-import { defaultGeometry, rotatedDimensions, type EditGeometry, type Rotation } from './editor-types';
-import { largestCrop, levelledCrop, withoutBlackCorners } from './crop-fit';
+import {
+  centeredCropForAspect,
+  defaultGeometry,
+  fixedRatioOf,
+  rotatedDimensions,
+  type AspectPresetId,
+  type EditGeometry,
+  type Rotation,
+} from './editor-types';
+import { cropForShape, largestCrop, levelledCrop, withoutBlackCorners } from './crop-fit';
 import type { Size } from './rect';
 
 const photo: Size = { width: 6000, height: 4000 };
@@ -64,4 +72,20 @@ test('a crop stays around its place and keeps its shape while the photo is level
   expect(pixels(20, levelledCrop(photo, small, 20)).width, 'where there is room').toBeCloseTo(600);
   const beside = { ...from, straightenDeg: 20, crop: { x: 0, y: 0, width: 0.05, height: 0.05 } };
   expect(levelledCrop(photo, beside, 10).width, 'drawn in a black corner').toBeGreaterThan(0);
+});
+
+test.each<[AspectPresetId, AspectPresetId]>([
+  ['1:1', '1:1'],
+  ['4:3', '3:4'],
+  ['9:16', '9:16'],
+])('a crop of %s from a photo that lies is one of %s on an upright one', (preset, there) => {
+  const upright = { width: 3000, height: 4500 };
+  const crop = centeredCropForAspect(photo.width, photo.height, fixedRatioOf(preset)!);
+  const from: EditGeometry = { ...defaultGeometry(), aspectPreset: preset, crop };
+  const fitted = cropForShape(upright, from);
+  const largest = centeredCropForAspect(upright.width, upright.height, fixedRatioOf(there)!);
+  expect(fitted.aspectPreset).toBe(there);
+  expect(Object.values(fitted.crop!)).toEqual(Object.values(largest).map((part) => expect.closeTo(part, 4)));
+  expect(cropForShape(preview, from), 'the photo itself').toBe(from);
+  expect(cropForShape(upright, fitted)).toBe(fitted);
 });

@@ -2,8 +2,10 @@ import { invert, mapPoint, mapRect } from './affine-map';
 import { clamp } from './clamp';
 import { displayedFrame } from './displayed-frame';
 import {
+  ASPECT_PRESETS,
   centeredCropForAspect,
   fixedRatioOf,
+  rotatedDimensions,
   type AspectPresetId,
   type CropRect,
   type EditGeometry,
@@ -80,6 +82,48 @@ export function levelledCrop(picture: Size, from: EditGeometry, straightenDeg: n
     ...part,
   };
 }
+
+/** Smaller ones may have lost their ratio while they were drawn. */
+const SMALLEST_OF_RATIO = 0.05;
+/** The sides of a small preview are rounded. */
+const SAME_SHAPE = 0.01;
+
+/**
+ * A crop of a fixed ratio that comes from a photo of another shape: on this one it would have another ratio. It
+ * becomes as large a part of this one, and stands upright where the photo does, if it stood as the photo there.
+ */
+export function cropForShape(picture: Size, geometry: EditGeometry): EditGeometry {
+  const { crop, rotation, straightenDeg, aspectPreset } = geometry;
+  const ratio = fixedRatioOf(aspectPreset);
+  if (!crop || !ratio || Math.min(crop.width, crop.height) <= SMALLEST_OF_RATIO) return geometry;
+  const frame = rotatedDimensions(picture.width, picture.height, rotation, straightenDeg);
+  const shape = frame.width / frame.height;
+  const shapeThere = (ratio * crop.height) / crop.width;
+  if (Math.abs(shapeThere / shape - 1) < SAME_SHAPE) return geometry;
+
+  const turns = shapeThere > 1 !== shape > 1 && shapeThere > 1 === ratio > 1;
+  const preset = turns
+    ? ASPECT_PRESETS.find((other) => other.ratio && isNearly(other.ratio * ratio, 1))
+    : null;
+  const largestThere = centeredCropForAspect(shapeThere, 1, ratio);
+  const largest = centeredCropForAspect(shape, 1, preset?.ratio ?? ratio);
+  const share = crop.width / largestThere.width;
+  const width = share * largest.width;
+  const height = share * largest.height;
+  const fitted: EditGeometry = {
+    ...geometry,
+    aspectPreset: preset?.id ?? aspectPreset,
+    crop: {
+      x: clamp(crop.x + (crop.width - width) / 2, 0, 1 - width),
+      y: clamp(crop.y + (crop.height - height) / 2, 0, 1 - height),
+      width,
+      height,
+    },
+  };
+  return straightenDeg ? { ...fitted, crop: levelledCrop(picture, fitted, straightenDeg) } : fitted;
+}
+
+const isNearly = (a: number, b: number) => Math.abs(a - b) < 1e-6;
 
 /** Width to height of the preset on this picture; null leaves the crop free. */
 export function ratioOf(preset: AspectPresetId, picture: Size, rotation: Rotation): number | null {

@@ -4,7 +4,7 @@ import {
   type BatchGeomPreflightSummary,
 } from '#shared/batch-export-types';
 import { hasAnyFaceReshapeWork, type ProcessParams } from '#shared/process-params';
-import { deliveredGeometry } from './framing';
+import { deliveredGeometry, geometryForOthers } from './framing';
 import { captureLiveEdit, editedPhoto } from './live-edit';
 import { cachedPhotoEdit } from './photo-edit-cache';
 import { slimsBody } from './portrait-data';
@@ -19,7 +19,7 @@ export function sharedBatchGrade() {
   const { params, autoColorApplied, manualDelta, aiAesthetic } = edit;
   return {
     params,
-    geometry: deliveredGeometry(),
+    geometry: geometryForOthers(deliveredGeometry()),
     recipe: { autoColorApplied, manualDelta, aiAesthetic },
   };
 }

@@ -46,6 +46,10 @@ test('a photo is levelled within its own picture, and has all of it again when t
   expect(editor.deliveredGeometry().crop, 'each photo has its own').toBeNull();
   editor.finishCrop();
   expect(editor.geometry.crop).toEqual(whole);
+  expect(editor.sharedBatchGrade()?.geometry, 'other photos have their own').toMatchObject({
+    straightenDeg: 3,
+    crop: null,
+  });
   editor.straightenPhoto(0);
   expect(share()).toBe(1);
 

@@ -10,6 +10,7 @@ import { clearAutoColorBase, rebuildAutoColorBase } from './ai-color-base';
 import { counters, sameNavigation } from './counters';
 import { loadDefaultParams } from './default-params';
 import { flushCurrentPhotoEdits } from './edit-cache';
+import { fittedToPhoto, geometryForOthers } from './framing';
 import { captureLiveEdit, editedPhoto, liveDisplay, liveParams } from './live-edit';
 import { cachedPhotoEdit, loadPhotoEdit, rememberPhotoEdit } from './photo-edit-cache';
 import { layersFromCachedEdit } from './photo-edit-record';
@@ -43,6 +44,7 @@ function captureSyncSnapshot(): EditSyncSnapshot {
   return {
     params: state.params!,
     ...liveDisplay(),
+    geometry: geometryForOthers(state.geometry),
     autoColorApplied,
     manualDelta,
     aiAesthetic,
@@ -202,7 +204,8 @@ async function changeOpenPhoto(
 ): Promise<AutoColorOutcome> {
   const current = sameNavigation();
   const edit = transfer(captureLiveEdit()!);
-  const { params, manualDelta, aiAesthetic, autoColorApplied, geometry, cropCommitted } = edit;
+  const { params, manualDelta, aiAesthetic, autoColorApplied, cropCommitted } = edit;
+  const geometry = fittedToPhoto(edit.geometry);
   if (state.autoColorApplied && !autoColorApplied) void clearAutoColorBase();
   commitImmediateUndo({ withGeometry: syncCategoriesIncludeGeometry(categories) });
   Object.assign(state, { params, manualDelta, aiAesthetic, autoColorApplied, geometry, cropCommitted });

@@ -1,10 +1,20 @@
-import type { CropRect, EditGeometry } from '#shared/editor-types';
-import { ratioOf, WHOLE_FRAME, withoutBlackCorners } from '#shared/crop-fit';
+import { fixedRatioOf, type CropRect, type EditGeometry } from '#shared/editor-types';
+import { cropForShape, isLargestCrop, ratioOf, WHOLE_FRAME, withoutBlackCorners } from '#shared/crop-fit';
 import type { Size } from '#shared/rect';
 import { liveDisplay } from './live-edit';
 import { state } from './state';
 
 export const previewSize = (): Size => ({ width: state.previewWidth, height: state.previewHeight });
+
+/** A geometry that may come from another photo. */
+export const fittedToPhoto = (geometry: EditGeometry) => cropForShape(previewSize(), geometry);
+
+/** For other photos: what only keeps a levelled one free of black corners is different in each. */
+export function geometryForOthers(geometry: EditGeometry): EditGeometry {
+  const ownCorners =
+    geometry.straightenDeg && !fixedRatioOf(geometry.aspectPreset) && isLargestCrop(previewSize(), geometry);
+  return ownCorners ? { ...geometry, crop: null } : geometry;
+}
 
 /** How the photo is delivered: a crop counts once it is confirmed. */
 export function deliveredGeometry(): EditGeometry {
