@@ -10,7 +10,7 @@ import {
   type EditGeometry,
   type Rotation,
 } from './editor-types';
-import { cropForShape, largestCrop, levelledCrop, withoutBlackCorners } from './crop-fit';
+import { cropForShape, largestCrop, levelledCrop, movedCrop, withoutBlackCorners } from './crop-fit';
 import type { Size } from './rect';
 
 const photo: Size = { width: 6000, height: 4000 };
@@ -72,6 +72,23 @@ test('a crop stays around its place and keeps its shape while the photo is level
   expect(pixels(20, levelledCrop(photo, small, 20)).width, 'where there is room').toBeCloseTo(600);
   const beside = { ...from, straightenDeg: 20, crop: { x: 0, y: 0, width: 0.05, height: 0.05 } };
   expect(levelledCrop(photo, beside, 10).width, 'drawn in a black corner').toBeGreaterThan(0);
+});
+
+test('a crop that is moved stops at the edges of a levelled picture, as it does at those of any', () => {
+  const level = { ...defaultGeometry(), straightenDeg: 5 };
+  const from = largestCrop(photo, level, 1);
+  for (const [dx, dy] of [
+    [0.1, 0],
+    [-0.3, 0.05],
+    [0.01, -0.01],
+  ]) {
+    const to = movedCrop(photo, level, from, { ...from, x: from.x + dx, y: from.y + dy });
+    expect(margin(photo, { ...level, crop: to })).toBeGreaterThanOrEqual(0);
+    expect((to.x - from.x) * dx, 'it goes with the hand').toBeGreaterThan(0);
+  }
+  const enlarged = { x: 0, y: 0, width: 0.5, height: 0.5 };
+  const moved = { ...enlarged, x: 0.01 };
+  expect(movedCrop(photo, level, enlarged, moved), 'into the corner by hand').toBe(moved);
 });
 
 test.each<[AspectPresetId, AspectPresetId]>([

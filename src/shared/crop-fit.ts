@@ -1,6 +1,6 @@
-import { invert, mapPoint, mapRect } from './affine-map';
+import { compose, invert, mapPoint, mapRect, scaling } from './affine-map';
 import { clamp } from './clamp';
-import { displayedFrame } from './displayed-frame';
+import { displayedFrame, UNIT } from './displayed-frame';
 import {
   ASPECT_PRESETS,
   centeredCropForAspect,
@@ -11,7 +11,7 @@ import {
   type EditGeometry,
   type Rotation,
 } from './editor-types';
-import type { Size } from './rect';
+import type { Point, Size } from './rect';
 
 export const WHOLE_FRAME: Readonly<CropRect> = { x: 0, y: 0, width: 1, height: 1 };
 
@@ -81,6 +81,27 @@ export function levelledCrop(picture: Size, from: EditGeometry, straightenDeg: n
     y: centre.y / after.height - part.height / 2,
     ...part,
   };
+}
+
+/** A crop that is moved slides along the edges of a levelled picture, unless it lay beyond them before. */
+export function movedCrop(picture: Size, geometry: EditGeometry, from: CropRect, to: CropRect): CropRect {
+  if (!geometry.straightenDeg) return to;
+  const frame = displayedFrame(picture, { ...geometry, crop: null });
+  const toPicture = compose(scaling(UNIT, frame), invert(frame.fromPicture));
+  const wayBack = (crop: CropRect): Point => {
+    const { x, y, width, height } = mapRect(toPicture, crop);
+    return {
+      x: clamp(x, EDGE_PX, picture.width - EDGE_PX - width) - x,
+      y: clamp(y, EDGE_PX, picture.height - EDGE_PX - height) - y,
+    };
+  };
+  const before = wayBack(from);
+  if (Math.hypot(before.x, before.y) > OTHER_PREVIEW * picture.width) return to;
+
+  const back = wayBack(to);
+  const place = mapPoint(toPicture, to);
+  const { x, y } = mapPoint(invert(toPicture), { x: place.x + back.x, y: place.y + back.y });
+  return { ...to, x, y };
 }
 
 /** Smaller ones may have lost their ratio while they were drawn. */

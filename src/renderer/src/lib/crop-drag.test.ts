@@ -25,6 +25,19 @@ test.each<
   expect(next.height).toBeCloseTo(height);
 });
 
+test('a box of a fixed ratio follows a hand that makes it smaller without a jump', () => {
+  const square = { x: 1 / 6, y: 0, width: 2 / 3, height: 1 };
+  for (const slope of [0.5, 1, 1.5, 3]) {
+    const widths = Array.from({ length: 60 }, (_, step) => {
+      const dx = -step / 200;
+      const dy = dx * slope * (step % 2 ? 1.01 : 0.99);
+      return computeNextCropRect('se', square, dx, dy, 1, 1500, 1000).width;
+    });
+    const jumps = widths.slice(1).map((width, index) => Math.abs(width - widths[index]));
+    expect(Math.max(...jumps), `${slope}`).toBeLessThan(0.03);
+  }
+});
+
 test('a turn past nine o’clock goes on', () => {
   expect(turnBetween(179, -179)).toBe(2);
   expect(turnBetween(-179, 179)).toBe(-2);

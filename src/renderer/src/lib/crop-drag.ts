@@ -39,7 +39,8 @@ export function computeNextCropRect(
 
   if (lockedRatio && lockedRatio > 0 && frameWidth > 0 && frameHeight > 0) {
     const ratio = (lockedRatio * frameHeight) / frameWidth;
-    if (Math.abs(dx) >= Math.abs(dy)) height = width / ratio;
+    // By how much the box changes: where both sides do alike, nothing jumps from one to the other.
+    if (Math.abs(dx) * start.height >= Math.abs(dy) * start.width) height = width / ratio;
     else width = height * ratio;
     const shrink = Math.min(1, share(roomX, width), share(roomY, height));
     width *= shrink;
