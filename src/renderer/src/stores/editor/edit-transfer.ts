@@ -11,7 +11,8 @@ import { counters, sameNavigation } from './counters';
 import { loadDefaultParams } from './default-params';
 import { flushCurrentPhotoEdits } from './edit-cache';
 import { isEditedIn } from './edited-categories';
-import { captureLiveEdit, editedPhoto, liveParams } from './live-edit';
+import { fittedToPhoto, geometryForOthers } from './framing';
+import { captureLiveEdit, editedPhoto, liveDisplay, liveParams } from './live-edit';
 import { cachedPhotoEdit, loadPhotoEdit, rememberPhotoEdit } from './photo-edit-cache';
 import { layersFromCachedEdit } from './photo-edit-record';
 import { rawChoicesOf } from './raw-choices';
@@ -40,12 +41,12 @@ let clipboard: { edit: EditSyncSnapshot | Promise<EditSyncSnapshot>; sourcePhoto
 let markTimer: ReturnType<typeof setTimeout> | undefined;
 
 function captureSyncSnapshot(): EditSyncSnapshot {
-  const { geometry, autoColorApplied, cropCommitted, manualDelta, aiAesthetic } = state;
+  const { autoColorApplied, manualDelta, aiAesthetic } = state;
   return {
     params: state.params!,
-    geometry,
+    ...liveDisplay(),
+    geometry: geometryForOthers(state.geometry),
     autoColorApplied,
-    cropCommitted,
     manualDelta,
     aiAesthetic,
     ...(state.rawMeta && rawChoicesOf(state)),
@@ -224,7 +225,8 @@ async function changeOpenPhoto(
 ): Promise<AutoColorOutcome> {
   const current = sameNavigation();
   const edit = transfer(captureLiveEdit()!);
-  const { params, manualDelta, aiAesthetic, autoColorApplied, geometry, cropCommitted } = edit;
+  const { params, manualDelta, aiAesthetic, autoColorApplied, cropCommitted } = edit;
+  const geometry = fittedToPhoto(edit.geometry);
   if (state.autoColorApplied && !autoColorApplied) void clearAutoColorBase();
   const rawChoices = categories.includes('color') ? rawChoicesOf(edit) : undefined;
   commitImmediateUndo({
