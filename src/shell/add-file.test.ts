@@ -17,6 +17,7 @@ afterEach(async () => {
   await fs.rm(folder, { recursive: true });
 });
 
+const name = { base: 'a', extension: 'jpg' };
 const failing = (code: string) => () => Promise.reject(Object.assign(new Error(code), { code }));
 
 test.each(['', 'EPERM', 'EOPNOTSUPP'])(
@@ -25,7 +26,7 @@ test.each(['', 'EPERM', 'EOPNOTSUPP'])(
     if (code) vi.mocked(fs.link).mockImplementation(failing(code));
     await fs.writeFile(join(folder, 'a.jpg'), 'mine');
     const contents = Array.from({ length: 12 }, (_, i) => `photo ${i}`);
-    const files = await Promise.all(contents.map((text) => addFile(folder, 'a', 'jpg', Buffer.from(text))));
+    const files = await Promise.all(contents.map((text) => addFile(folder, name, Buffer.from(text))));
     expect(await Promise.all(files.map((file) => fs.readFile(file, 'utf8')))).toEqual(contents);
     expect(await fs.readFile(join(folder, 'a.jpg'), 'utf8')).toBe('mine');
     expect(await fs.readdir(folder)).toHaveLength(13);
@@ -35,6 +36,19 @@ test.each(['', 'EPERM', 'EOPNOTSUPP'])(
 test('a file that can not get its name leaves nothing behind', async () => {
   vi.mocked(fs.link).mockImplementation(failing('EPERM'));
   vi.mocked(fs.rename).mockImplementation(failing('EIO'));
-  await expect(addFile(folder, 'a', 'jpg', Buffer.from('photo'))).rejects.toThrow('EIO');
+  await expect(addFile(folder, name, Buffer.from('photo'))).rejects.toThrow('EIO');
   expect(await fs.readdir(folder)).toEqual([]);
+});
+
+test('a name that the disk has no room for loses whole characters, and neither its mark nor its number', async () => {
+  // 255 bytes are allowed.
+  const long = { base: `${'婚'.repeat(79)}👰🏻`, extension: 'jpg' };
+  const files = [
+    await addFile(folder, long, Buffer.from('photo')),
+    await addFile(folder, { ...long, mark: '_无水印' }, Buffer.from('photo')),
+    await addFile(folder, { ...long, mark: '_无水印' }, Buffer.from('photo')),
+  ];
+  expect(
+    files.map((file) => file.slice(folder.length + 1).replace(/婚+/, ({ length }) => `${length}`)),
+  ).toEqual(['79👰🏻.jpg', '79_无水印.jpg', '79_无水印-2.jpg']);
 });

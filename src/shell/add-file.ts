@@ -14,22 +14,35 @@ const NO_LINKS = new Set([
   'UNKNOWN',
 ]);
 
+export interface NewName {
+  base: string;
+  /** Tells the file from another one with the same base. */
+  mark?: string;
+  extension: string;
+}
+
 /**
  * Writes a new file and answers its path. It gets the first free name ("a.jpg", "a-2.jpg", …): which names are
- * the same is the file system's to say, and no other file is ever touched. `given` holds names that count as
- * taken although their files may have been moved away.
+ * the same, and which too long, is the file system's to say, and no other file is ever touched. `given` holds
+ * names that count as taken although their files may have been moved away.
  */
 export function addFile(
   folder: string,
-  base: string,
-  extension: string,
+  { base, mark = '', extension }: NewName,
   content: Uint8Array,
   given: ReadonlySet<string> = new Set(),
 ): Promise<string> {
   return throughTemporaryFile(folder, content, async (temporary) => {
-    for (let number = 1; ; number++) {
-      const file = join(folder, `${base}${number > 1 ? `-${number}` : ''}.${extension}`);
-      if (!given.has(file) && (await moveToFreeName(temporary, file))) return file;
+    const letters = Array.from(new Intl.Segmenter().segment(base), ({ segment }) => segment);
+    for (let number = 1; ;) {
+      const file = join(folder, `${letters.join('')}${mark}${number > 1 ? `-${number}` : ''}.${extension}`);
+      try {
+        if (!given.has(file) && (await moveToFreeName(temporary, file))) return file;
+        number++;
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== 'ENAMETOOLONG' || letters.length < 2) throw error;
+        letters.pop();
+      }
     }
   });
 }

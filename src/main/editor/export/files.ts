@@ -63,7 +63,7 @@ export async function addPhoto(
   extension: string,
   given?: Set<string>,
 ): Promise<WrittenPhoto> {
-  const destPath = await addFile(folder, base, extension, content, given);
+  const destPath = await addFile(folder, { base, extension }, content, given);
   given?.add(destPath);
   if (!clean) return { destPath };
   try {
@@ -82,4 +82,4 @@ export const addCleanCopy = (
   file: string,
   extension: string,
   given?: Set<string>,
-) => addFile(folder, `${exportBaseName(file)}_无水印`, extension, clean, given);
+) => addFile(folder, { base: exportBaseName(file), mark: '_无水印', extension }, clean, given);

@@ -23,12 +23,9 @@ export async function watermarkStampFor(given?: ExportWatermark): Promise<Waterm
 
   async function scaled(width: number, height: number) {
     const raw = { width, height, channels: 4 } as const;
-    const data = await open()
-      .resize(width, height, { fit: 'fill' })
-      .ensureAlpha()
-      .linear([1, 1, 1, opacity], [0, 0, 0, 0])
-      .raw()
-      .toBuffer();
+    const data = await open().resize(width, height, { fit: 'fill' }).ensureAlpha().raw().toBuffer();
+    // Not within the pipeline: it would come before the alpha that most logos get only there.
+    for (let i = 3; i < data.length; i += 4) data[i] = Math.round(data[i] * opacity);
     return { input: data, raw };
   }
   /** Most photos of a batch have the same size. */
