@@ -277,6 +277,7 @@ async function isGone(photo: LibraryPhoto): Promise<boolean> {
 
 /** Nothing is kept but the photos' edits: of another project nothing may show. */
 export async function prepareLeaveProject() {
+  if (!state.photo) return;
   const workspace = useWorkspaceStore();
   const projectId = workspace.activeProjectId;
   await persistCurrentPhotoEditsNow();
