@@ -87,3 +87,18 @@ test('the files hold what the screen shows of turned, levelled and cropped photo
     await expect.poll(() => difference(join(target, `${name}.jpg`)), { message: name }).toBeLessThan(4);
   }
 });
+
+test('a look at the crop takes back neither the crop nor, with its keys, a slider', async () => {
+  await page.getByRole('tab', { name: '色彩调节' }).click();
+  await button('影调').click();
+  const exposure = page.getByRole('slider', { name: '曝光' });
+  await exposure.press('Shift+ArrowRight');
+  const value = await exposure.getAttribute('aria-valuenow');
+  const cropped = (await shown().boundingBox())!;
+
+  await page.getByRole('tab', { name: '裁剪旋转' }).click();
+  await page.keyboard.press('Control+z');
+  await page.getByRole('tab', { name: '色彩调节' }).click();
+  expect(await exposure.getAttribute('aria-valuenow')).toBe(value);
+  expect(await shown().boundingBox()).toEqual(cropped);
+});

@@ -3,12 +3,10 @@ import {
   type BatchGeomIssue,
   type BatchGeomPreflightSummary,
 } from '#shared/batch-export-types';
-import { defaultGeometry } from '#shared/editor-types';
 import { hasAnyFaceReshapeWork, type ProcessParams } from '#shared/process-params';
-import { captureLiveEdit, editedPhoto } from './live-edit';
+import { captureLiveEdit, deliveredGeometry, editedPhoto } from './live-edit';
 import { cachedPhotoEdit } from './photo-edit-cache';
 import { slimsBody } from './portrait-data';
-import { displayGeometry } from './render';
 
 const knownEdit = (photoId: string) =>
   editedPhoto()?.id === photoId ? captureLiveEdit() : cachedPhotoEdit(photoId);
@@ -20,8 +18,7 @@ export function sharedBatchGrade() {
   const { params, autoColorApplied, manualDelta, aiAesthetic } = edit;
   return {
     params,
-    // A crop counts once it is confirmed.
-    geometry: displayGeometry() ?? defaultGeometry(),
+    geometry: deliveredGeometry(),
     recipe: { autoColorApplied, manualDelta, aiAesthetic },
   };
 }

@@ -10,24 +10,28 @@ import {
   type Rotation,
 } from '#shared/editor-types';
 import { flushCurrentPhotoEdits } from './edit-cache';
-import { liveParams } from './live-edit';
+import { liveDisplay, liveParams } from './live-edit';
 import { displayGeometry } from './render';
 import { scheduleRender } from './render-schedule';
-import { state } from './state';
+import { state, type AdjustTab, type EditorState } from './state';
 
 const WHOLE_FRAME: CropRect = { x: 0, y: 0, width: 1, height: 1 };
 
+type Framing = Pick<EditorState, 'geometry' | 'cropCommitted' | 'confirmedGeometry' | 'activeAdjustTab'>;
+
 /** The canvas applies it, so that mostly nothing is rendered. */
-function change(geometry: Partial<EditGeometry>, cropCommitted = state.cropCommitted) {
-  const params = liveParams();
-  if (!params) return;
+function reframe(changes: Partial<Framing>) {
   const shown = JSON.stringify(displayGeometry());
-  state.geometry = { ...state.geometry, ...geometry };
-  state.cropCommitted = cropCommitted;
+  Object.assign(state, changes);
   flushCurrentPhotoEdits();
+  const params = liveParams();
   // The vignette and the lens correction follow the frame as it is shown.
-  const positional = params.vignette !== 0 || Boolean(params.lensDistortion);
+  const positional = params && (params.vignette !== 0 || Boolean(params.lensDistortion));
   if (positional && shown !== JSON.stringify(displayGeometry())) scheduleRender();
+}
+
+function change(geometry: Partial<EditGeometry>, more?: Partial<Framing>) {
+  if (liveParams()) reframe({ geometry: { ...state.geometry, ...geometry }, ...more });
 }
 
 /** Crop and straightening belong to the frame as it stood. */
@@ -58,16 +62,20 @@ export function setAspectPreset(id: AspectPresetId) {
 }
 
 export function beginCrop() {
-  change({}, false);
-  state.activeAdjustTab = 'crop';
+  const { geometry, cropCommitted } = liveDisplay();
+  const confirmedGeometry = cropCommitted ? geometry : null;
+  reframe({ activeAdjustTab: 'crop', cropCommitted: false, confirmedGeometry });
+}
+
+export function setActiveAdjustTab(activeAdjustTab: AdjustTab) {
+  const leaves = activeAdjustTab !== 'crop';
+  reframe({ activeAdjustTab, ...(leaves && { cropCommitted: liveDisplay().cropCommitted }) });
 }
 
 export function finishCrop() {
-  if (!liveParams()) return;
-  state.activeAdjustTab = 'basic';
-  change({ crop: state.geometry.crop ?? WHOLE_FRAME }, true);
+  change({ crop: state.geometry.crop ?? WHOLE_FRAME }, { cropCommitted: true, activeAdjustTab: 'basic' });
 }
 
 export function resetGeometry() {
-  change(defaultGeometry(), false);
+  change(defaultGeometry(), { cropCommitted: false });
 }

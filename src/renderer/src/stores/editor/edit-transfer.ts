@@ -10,7 +10,7 @@ import { clearAutoColorBase, rebuildAutoColorBase } from './ai-color-base';
 import { counters, sameNavigation } from './counters';
 import { loadDefaultParams } from './default-params';
 import { flushCurrentPhotoEdits } from './edit-cache';
-import { captureLiveEdit, editedPhoto, liveParams } from './live-edit';
+import { captureLiveEdit, editedPhoto, liveDisplay, liveParams } from './live-edit';
 import { cachedPhotoEdit, loadPhotoEdit, rememberPhotoEdit } from './photo-edit-cache';
 import { layersFromCachedEdit } from './photo-edit-record';
 import { rawChoicesOf } from './raw-choices';
@@ -39,12 +39,11 @@ let clipboard: { edit: EditSyncSnapshot | Promise<EditSyncSnapshot>; sourcePhoto
 let markTimer: ReturnType<typeof setTimeout> | undefined;
 
 function captureSyncSnapshot(): EditSyncSnapshot {
-  const { geometry, autoColorApplied, cropCommitted, manualDelta, aiAesthetic } = state;
+  const { autoColorApplied, manualDelta, aiAesthetic } = state;
   return {
     params: state.params!,
-    geometry,
+    ...liveDisplay(),
     autoColorApplied,
-    cropCommitted,
     manualDelta,
     aiAesthetic,
     ...(state.rawMeta && rawChoicesOf(state)),

@@ -12,7 +12,7 @@ import { freeMemory } from '../../lib/free-memory';
 import { usePreviewPreferencesStore } from '../preview-preferences';
 import { useWorkspaceStore } from '../workspace';
 import { counters } from './counters';
-import { editedPhoto, liveParams } from './live-edit';
+import { deliveredGeometry, editedPhoto, liveParams } from './live-edit';
 import { syncPortraitCachesToMain } from './portrait';
 import { needsPortraitData, slimsBody } from './portrait-data';
 import { state } from './state';
@@ -221,9 +221,10 @@ function renderRequest(
 
 /** How the canvas turns and crops the photo; nothing while it shows the preview as it is. */
 export function displayGeometry(): EditGeometry | null {
-  const { rotation, straightenDeg } = state.geometry;
-  const crop = state.cropCommitted ? state.geometry.crop : null;
-  return rotation || straightenDeg || crop ? { ...state.geometry, crop } : null;
+  // What is cropped is the whole picture.
+  const geometry = state.activeAdjustTab === 'crop' ? { ...state.geometry, crop: null } : deliveredGeometry();
+  const { rotation, straightenDeg, crop } = geometry;
+  return rotation || straightenDeg || crop ? geometry : null;
 }
 
 export function currentGeometryBinding(): PortraitGeometryBinding | null {
