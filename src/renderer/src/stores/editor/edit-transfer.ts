@@ -14,7 +14,7 @@ import { captureLiveEdit, editedPhoto, liveDisplay, liveParams } from './live-ed
 import { cachedPhotoEdit, loadPhotoEdit, rememberPhotoEdit } from './photo-edit-cache';
 import { layersFromCachedEdit } from './photo-edit-record';
 import { rawChoicesOf } from './raw-choices';
-import { applyRawChoices } from './raw-decode';
+import { developDifferently } from './raw-decode';
 import { renderEdit } from './render-schedule';
 import { state } from './state';
 import { editTransfer, replaysAutoColor, unedited } from './transferred-edit';
@@ -204,22 +204,17 @@ async function changeOpenPhoto(
   const edit = transfer(captureLiveEdit()!);
   const { params, manualDelta, aiAesthetic, autoColorApplied, geometry, cropCommitted } = edit;
   if (state.autoColorApplied && !autoColorApplied) void clearAutoColorBase();
-  commitImmediateUndo({ withGeometry: syncCategoriesIncludeGeometry(categories) });
+  const rawChoices = categories.includes('color') ? rawChoicesOf(edit) : undefined;
+  commitImmediateUndo({
+    withGeometry: syncCategoriesIncludeGeometry(categories),
+    ...(state.rawMeta && { rawChoices }),
+  });
   Object.assign(state, { params, manualDelta, aiAesthetic, autoColorApplied, geometry, cropCommitted });
   counters.pendingAutoColorReplay = edit.pendingAutoColorReplay ?? false;
 
-  const choices = rawChoicesOf(edit);
-  const live = rawChoicesOf(state);
-  // While the photo loads, it is being developed differently.
-  const otherDecode =
-    state.rawMeta &&
-    Object.entries(choices).some(
-      ([key, choice]) => state.status === 'loading' || live[key as keyof typeof live] !== choice,
-    );
-  if (otherDecode) {
-    // It brings the AI's colour and a frame along.
-    await applyRawChoices(choices);
-  } else {
+  const developed = developDifferently(rawChoices);
+  if (developed) await developed;
+  else {
     void renderEdit();
     if (counters.pendingAutoColorReplay && (await rebuildAutoColorBase({ recordUndo: false })))
       void renderEdit();

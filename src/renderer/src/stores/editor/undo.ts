@@ -6,6 +6,8 @@ import { counters, sameNavigation } from './counters';
 import { completeParams } from './default-params';
 import { flushCurrentPhotoEdits } from './edit-cache';
 import { liveDisplay, syncParamsFromLayers } from './live-edit';
+import { replacedChoices } from './raw-choices';
+import { developDifferently } from './raw-decode';
 import { renderEdit } from './render-schedule';
 import { state } from './state';
 import { captureLiveGrade, commitPendingUndo, pushed } from './undo-steps';
@@ -18,7 +20,7 @@ export async function undo() {
   if (!now || !step) return;
   clearPreviewScheduleTimers();
   state.undoStack = state.undoStack.slice(0, -1);
-  state.redoStack = pushed(state.redoStack, { ...now, ...displayToKeep(step) });
+  state.redoStack = pushed(state.redoStack, { ...now, ...besidesGrade(step) });
   await showStep(step);
 }
 
@@ -29,7 +31,7 @@ export async function redo() {
   const step = state.redoStack.at(-1);
   if (!now || !step) return;
   state.redoStack = state.redoStack.slice(0, -1);
-  state.undoStack = pushed(state.undoStack, { ...now, ...displayToKeep(step) });
+  state.undoStack = pushed(state.undoStack, { ...now, ...besidesGrade(step) });
   await showStep(step);
 }
 
@@ -38,16 +40,20 @@ function withoutAutoColor(now: GradeSnapshot | null): GradeSnapshot | null {
   return now?.autoColorApplied ? { ...now, aiAesthetic: null, autoColorApplied: false } : null;
 }
 
-const displayToKeep = ({ display }: GradeSnapshot) => display && { display: liveDisplay() };
+/** What the step is about to change besides, as it is now. */
+const besidesGrade = ({ display, rawChoices }: GradeSnapshot) => ({
+  ...(display && { display: liveDisplay() }),
+  ...replacedChoices(state, rawChoices),
+});
 
 async function showStep(step: GradeSnapshot) {
   const current = sameNavigation();
-  await applyGradeSnapshot(step);
-  if (current()) await renderEdit();
+  const { hasFrame } = await applyGradeSnapshot(step);
+  if (current() && !hasFrame) await renderEdit();
 }
 
-/** The state shows the step at once; the session's AI colour follows. */
-export async function applyGradeSnapshot(step: GradeSnapshot) {
+/** The state shows the step at once; the session follows, with a frame if it had to be developed anew. */
+export async function applyGradeSnapshot(step: GradeSnapshot): Promise<{ hasFrame: boolean }> {
   const had = state.autoColorApplied;
   // A step of a photo that was given AI colour before it was ever open.
   const toBeRun = step.autoColorApplied && !step.aiAesthetic;
@@ -60,8 +66,12 @@ export async function applyGradeSnapshot(step: GradeSnapshot) {
   syncParamsFromLayers();
   // The AI may take long.
   flushCurrentPhotoEdits();
-  if (had && !step.autoColorApplied) await clearAutoColorBase();
+  const cleared = had && !step.autoColorApplied && clearAutoColorBase();
+  const developed = developDifferently(step.rawChoices);
+  await Promise.all([cleared, developed]);
+  if (developed) return { hasFrame: true };
   if (toBeRun || (!had && step.autoColorApplied)) await rebuildAutoColorBase({ recordUndo: false });
+  return { hasFrame: false };
 }
 
 /** Takes the AI's colour away and leaves the manual work. */
