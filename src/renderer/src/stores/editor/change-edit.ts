@@ -2,13 +2,15 @@ import type { GradeSnapshot } from '#shared/layered-color-grade';
 import type { ProcessParams } from '#shared/process-params';
 import { clearAutoColorBase } from './ai-color-base';
 import { counters, sameNavigation } from './counters';
+import { flushCurrentPhotoEdits } from './edit-cache';
 import { liveParams, syncParamsFromLayers } from './live-edit';
+import { developDifferently } from './raw-decode';
 import { renderEdit, scheduleRender } from './render-schedule';
 import { state } from './state';
 import { captureUndoBase, commitImmediateUndo } from './undo-steps';
 
-/** The records that give way to others; the rest of the edit stays. */
-type EditChange = Partial<Omit<GradeSnapshot, 'display'> & NonNullable<GradeSnapshot['display']>>;
+/** What gives way to something else; the rest of the edit stays. */
+type EditChange = Partial<GradeSnapshot>;
 
 /**
  * One of many changes, such as a slider's move: they become one step, are saved and get their full frame once the
@@ -17,7 +19,7 @@ type EditChange = Partial<Omit<GradeSnapshot, 'display'> & NonNullable<GradeSnap
 export function changeEditWhileMoving(change: EditChange, { liveColor = false } = {}) {
   if (!liveParams() || counters.pointerFromBefore) return;
   captureUndoBase();
-  apply(change);
+  show(change);
   scheduleRender({ liveColor });
 }
 
@@ -26,16 +28,30 @@ export const changeParamsWhileMoving = (patch: Partial<ProcessParams>, options?:
 
 /** A change that is a step by itself. Settles when it shows. */
 export async function changeEditAsStep(change: EditChange) {
-  if (!liveParams()) return;
   const current = sameNavigation();
-  const hadAutoColor = state.autoColorApplied;
-  commitImmediateUndo({ withGeometry: change.geometry !== undefined });
-  apply(change);
-  if (hadAutoColor && !state.autoColorApplied) await clearAutoColorBase();
-  if (current()) await renderEdit();
+  const { hasFrame } = await takeStep(change);
+  if (current() && !hasFrame) await renderEdit();
 }
 
-function apply(change: EditChange) {
-  Object.assign(state, change);
+/** Leaves the frame to the caller, who may have more to do first. */
+export async function takeStep(change: EditChange) {
+  if (!liveParams()) return { hasFrame: false };
+  const { display, rawChoices } = change;
+  commitImmediateUndo({ withGeometry: display !== undefined, ...(state.rawMeta && { rawChoices }) });
+  return applyChange(change);
+}
+
+/** The state shows it at once; the session follows, with a frame if the photo had to be developed anew. */
+export async function applyChange({ rawChoices, ...change }: EditChange) {
+  const hadAutoColor = state.autoColorApplied;
+  show(change);
+  flushCurrentPhotoEdits();
+  const developed = developDifferently(rawChoices);
+  await Promise.all([hadAutoColor && !state.autoColorApplied && clearAutoColorBase(), developed]);
+  return { hasFrame: developed !== undefined };
+}
+
+function show({ display, ...grade }: Omit<EditChange, 'rawChoices'>) {
+  Object.assign(state, grade, display);
   syncParamsFromLayers();
 }

@@ -27,8 +27,10 @@ export async function applyEditPreset(presetId: string) {
     params,
     ...(categories.includes('color') && { manualDelta: manualDeltaOf(params) }),
     ...(geometry && {
-      geometry: { ...defaultGeometry(), ...geometry },
-      cropCommitted: Boolean(geometry.crop),
+      display: {
+        geometry: { ...defaultGeometry(), ...geometry },
+        cropCommitted: Boolean(geometry.crop),
+      },
     }),
   });
   state.syncStatusMessage = `已应用预设「${preset.name}」`;
