@@ -59,6 +59,7 @@ export const useEditorStore = defineStore('editor', () => {
     ...statusLine,
     ...editCache,
     ...clearPhoto,
+    // What changes the edit: a quick hand need not wait until the photo has been opened.
     ...afterOpening({
       ...params,
       syncParamsFromLayers,
@@ -68,7 +69,15 @@ export const useEditorStore = defineStore('editor', () => {
       captureUndoBase,
       commitImmediateUndo,
       commitPendingUndo,
+      ...editPresets,
+      ...crop,
+      ...localLayers,
+      ...faceReshape,
+      ...singleExport,
     }),
+    // Panels open at once.
+    beginCrop: crop.beginCrop,
+    setActiveAdjustTab: crop.setActiveAdjustTab,
     ...aiColor,
     ...aiColorBase,
     ...aiRuntimeCard,
@@ -76,17 +85,10 @@ export const useEditorStore = defineStore('editor', () => {
     syncRawKelvinDecode,
     developSliders,
     ...editTransfer,
-    ...afterOpening({ ...editPresets, ...crop }),
-    // Panels open at once.
-    beginCrop: crop.beginCrop,
-    setActiveAdjustTab: crop.setActiveAdjustTab,
     ...watermark,
-    ...afterOpening(singleExport),
     ...batchPreflight,
-    ...localLayers,
     ...maskTools,
     ...portrait,
-    ...faceReshape,
   };
 });
 
