@@ -4,7 +4,8 @@ import {
   type BatchGeomPreflightSummary,
 } from '#shared/batch-export-types';
 import { hasAnyFaceReshapeWork, type ProcessParams } from '#shared/process-params';
-import { captureLiveEdit, deliveredGeometry, editedPhoto } from './live-edit';
+import { deliveredGeometry, geometryForOthers } from './framing';
+import { captureLiveEdit, editedPhoto } from './live-edit';
 import { cachedPhotoEdit } from './photo-edit-cache';
 import { slimsBody } from './portrait-data';
 
@@ -18,7 +19,7 @@ export function sharedBatchGrade() {
   const { params, autoColorApplied, manualDelta, aiAesthetic } = edit;
   return {
     params,
-    geometry: deliveredGeometry(),
+    geometry: geometryForOthers(deliveredGeometry()),
     recipe: { autoColorApplied, manualDelta, aiAesthetic },
   };
 }

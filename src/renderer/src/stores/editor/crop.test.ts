@@ -31,3 +31,41 @@ test('a confirmed crop outlives a look at it, whichever way the crop tool is lef
   await open(photo('b'));
   expect(files.get('a')?.cropCommitted).toBe(false);
 });
+
+test('a photo is levelled within its own picture, and has all of it again when turned back', async () => {
+  const { editor, open } = await startEditor();
+  await open(photo('a'));
+  editor.previewWidth = 1500;
+  editor.previewHeight = 1000;
+  const share = () => editor.cropBox().width;
+
+  editor.straightenPhoto(3);
+  const whole = editor.cropBox();
+  expect(editor.geometry.crop, 'nobody drew one').toBeNull();
+  expect(editor.displayGeometry()?.crop, 'the tool is not open').toEqual(whole);
+  expect(editor.deliveredGeometry().crop, 'each photo has its own').toBeNull();
+  editor.finishCrop();
+  expect(editor.geometry.crop).toEqual(whole);
+  expect(editor.sharedBatchGrade()?.geometry, 'other photos have their own').toMatchObject({
+    straightenDeg: 3,
+    crop: null,
+  });
+  editor.straightenPhoto(0);
+  expect(share()).toBe(1);
+
+  editor.chooseAspect('1:1');
+  expect(share()).toBeCloseTo(2 / 3);
+  for (const degrees of [5, 20, 10]) editor.straightenPhoto(degrees);
+  const square = share() * editor.rotatedFrameSize.width;
+  expect(square).toBeLessThan(1000);
+  editor.chooseAspect('1:1');
+  expect(share() * editor.rotatedFrameSize.width, 'as large as a new one').toBeCloseTo(square);
+  editor.straightenPhoto(0);
+  expect(share()).toBeCloseTo(2 / 3);
+
+  const crop = { x: 0, y: 0, width: 1, height: 1 };
+  editor.straightenPhoto(3);
+  editor.setCropRect(crop);
+  editor.finishCrop();
+  expect(editor.displayGeometry(), 'enlarged by hand').toMatchObject({ crop });
+});

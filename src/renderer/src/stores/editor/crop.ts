@@ -9,13 +9,12 @@ import {
   type EditGeometry,
   type Rotation,
 } from '#shared/editor-types';
+import { isLargestCrop, largestCrop, levelledCrop } from '#shared/crop-fit';
 import { flushCurrentPhotoEdits } from './edit-cache';
+import { cropBox, cropRatio, displayGeometry, previewSize } from './framing';
 import { liveDisplay, liveParams } from './live-edit';
-import { displayGeometry } from './render';
 import { scheduleRender } from './render-schedule';
 import { state, type AdjustTab, type EditorState } from './state';
-
-const WHOLE_FRAME: CropRect = { x: 0, y: 0, width: 1, height: 1 };
 
 type Framing = Pick<EditorState, 'geometry' | 'cropCommitted' | 'confirmedGeometry' | 'activeAdjustTab'>;
 
@@ -61,6 +60,33 @@ export function setAspectPreset(id: AspectPresetId) {
   change({ aspectPreset: id, crop: centeredCropForAspect(frame.width, frame.height, ratio) });
 }
 
+/** The setter counts the black corners of a levelled photo in. */
+export function chooseAspect(id: AspectPresetId) {
+  setAspectPreset(id);
+  const ratio = cropRatio();
+  if (ratio && state.geometry.straightenDeg)
+    change({ crop: largestCrop(previewSize(), state.geometry, ratio) });
+}
+
+/** The geometry that levelling has led to, and where it began. */
+let levelling: { from: EditGeometry; to: EditGeometry } | null = null;
+
+/** The crop stays within the picture. Turned back, the photo has all of it again. */
+export function straightenPhoto(degrees: number) {
+  const from = levelling?.to === state.geometry ? levelling.from : state.geometry;
+  const straightenDeg = clampStraightenDeg(degrees);
+  change({ straightenDeg, crop: from.crop && cropAt(straightenDeg, from, from.crop) });
+  levelling = { from, to: state.geometry };
+}
+
+function cropAt(straightenDeg: number, from: EditGeometry, crop: CropRect): CropRect {
+  if (straightenDeg === from.straightenDeg) return crop;
+  // What nobody has made smaller grows again as well.
+  return isLargestCrop(previewSize(), from)
+    ? largestCrop(previewSize(), { ...from, straightenDeg }, cropRatio(from.aspectPreset))
+    : levelledCrop(previewSize(), from, straightenDeg);
+}
+
 export function beginCrop() {
   const { geometry, cropCommitted } = liveDisplay();
   const confirmedGeometry = cropCommitted ? geometry : null;
@@ -73,7 +99,7 @@ export function setActiveAdjustTab(activeAdjustTab: AdjustTab) {
 }
 
 export function finishCrop() {
-  change({ crop: state.geometry.crop ?? WHOLE_FRAME }, { cropCommitted: true, activeAdjustTab: 'basic' });
+  change({ crop: cropBox() }, { cropCommitted: true, activeAdjustTab: 'basic' });
 }
 
 export function resetGeometry() {

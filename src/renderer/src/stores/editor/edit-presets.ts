@@ -5,6 +5,7 @@ import { migrateV1PhotoEdit, removeEffectiveAiPop } from '#shared/layered-color-
 import type { ProcessParams } from '#shared/process-params';
 import { changeEditAsStep } from './change-edit';
 import { sameNavigation } from './counters';
+import { fittedToPhoto } from './framing';
 import { liveParams } from './live-edit';
 import { state } from './state';
 
@@ -28,7 +29,7 @@ export async function applyEditPreset(presetId: string) {
     ...(categories.includes('color') && { manualDelta: manualDeltaOf(params) }),
     ...(geometry && {
       display: {
-        geometry: { ...defaultGeometry(), ...geometry },
+        geometry: fittedToPhoto({ ...defaultGeometry(), ...geometry }),
         cropCommitted: Boolean(geometry.crop),
       },
     }),

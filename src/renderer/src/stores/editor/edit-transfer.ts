@@ -11,6 +11,7 @@ import { takeStep } from './change-edit';
 import { counters, sameNavigation } from './counters';
 import { loadDefaultParams } from './default-params';
 import { flushCurrentPhotoEdits } from './edit-cache';
+import { fittedToPhoto, geometryForOthers } from './framing';
 import { captureLiveEdit, editedPhoto, liveDisplay, liveParams } from './live-edit';
 import { cachedPhotoEdit, loadPhotoEdit, rememberPhotoEdit } from './photo-edit-cache';
 import { layersFromCachedEdit } from './photo-edit-record';
@@ -42,6 +43,7 @@ function captureSyncSnapshot(): EditSyncSnapshot {
   return {
     params: state.params!,
     ...liveDisplay(),
+    geometry: geometryForOthers(state.geometry),
     autoColorApplied,
     manualDelta,
     aiAesthetic,
@@ -201,7 +203,8 @@ async function changeOpenPhoto(
 ): Promise<AutoColorOutcome> {
   const current = sameNavigation();
   const edit = transfer(captureLiveEdit()!);
-  const { params, manualDelta, aiAesthetic, autoColorApplied, geometry, cropCommitted } = edit;
+  const { params, manualDelta, aiAesthetic, autoColorApplied, cropCommitted } = edit;
+  const geometry = fittedToPhoto(edit.geometry);
   counters.pendingAutoColorReplay = edit.pendingAutoColorReplay ?? false;
   const { hasFrame } = await takeStep({
     params,

@@ -1,4 +1,3 @@
-import type { EditGeometry } from '#shared/editor-types';
 import type { PortraitGeometryBinding, PreviewPass, RenderRequest } from '#shared/portrait-geometry-protocol';
 import { makeIdentityGeometryBinding } from '#shared/portrait-geometry-protocol';
 import { shouldPresentPreviewFrame } from '#shared/preview-frame-accept';
@@ -12,7 +11,8 @@ import { freeMemory } from '../../lib/free-memory';
 import { usePreviewPreferencesStore } from '../preview-preferences';
 import { useWorkspaceStore } from '../workspace';
 import { counters } from './counters';
-import { deliveredGeometry, editedPhoto, liveParams } from './live-edit';
+import { displayGeometry } from './framing';
+import { editedPhoto, liveParams } from './live-edit';
 import { syncPortraitCachesToMain } from './portrait';
 import { needsPortraitData, slimsBody } from './portrait-data';
 import { state } from './state';
@@ -217,14 +217,6 @@ function renderRequest(
         ...(display && { displayGeometry: display }),
       }
     : undefined;
-}
-
-/** How the canvas turns and crops the photo; nothing while it shows the preview as it is. */
-export function displayGeometry(): EditGeometry | null {
-  // What is cropped is the whole picture.
-  const geometry = state.activeAdjustTab === 'crop' ? { ...state.geometry, crop: null } : deliveredGeometry();
-  const { rotation, straightenDeg, crop } = geometry;
-  return rotation || straightenDeg || crop ? geometry : null;
 }
 
 export function currentGeometryBinding(): PortraitGeometryBinding | null {

@@ -4,7 +4,8 @@ import { failureText } from '../../lib/failure-text';
 import { useBatchExportStore } from '../batch-export';
 import { useLibraryStore } from '../library';
 import { counters } from './counters';
-import { deliveredGeometry, editedPhoto, liveParams } from './live-edit';
+import { deliveredGeometry } from './framing';
+import { editedPhoto, liveParams } from './live-edit';
 import { state } from './state';
 import { activeWatermark } from './watermark';
 
