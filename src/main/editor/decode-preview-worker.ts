@@ -1,6 +1,6 @@
 import { failureOf } from '#shared/error-message';
+import { FRAMES_FD } from '../fork-program';
 import { decodeSamples, previewCap } from './decode-preview';
-import { FRAMES_FD } from './decode/fork-decoder';
 import { writeSamples } from './decode/frame-exchange';
 import type { WorkerReply, WorkerRequest } from './decode/preview-decoder';
 

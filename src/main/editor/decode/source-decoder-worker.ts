@@ -1,7 +1,7 @@
 import { failureOf } from '#shared/error-message';
+import { FRAMES_FD } from '../../fork-program';
 import type { SourceReply, SourceRequest } from './source-decoder';
 import { decodeSamples } from '../decode-preview';
-import { FRAMES_FD } from './fork-decoder';
 import { writeSamples } from './frame-exchange';
 
 process.on('message', (message) => void answer(message as SourceRequest));
