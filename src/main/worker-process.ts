@@ -1,12 +1,11 @@
-import { fork } from 'node:child_process';
 import { setMaxListeners } from 'node:events';
 import { basename } from 'node:path';
 import { decodeMessage, encodeMessage } from '#shared/bridge/codec';
 import { errorOf, failureOf, type Failure } from '#shared/error-message';
 import { joinBytes } from '#shared/join-bytes';
 import { createFrameExchange, readParts, writeParts } from './editor/decode/frame-exchange';
+import { FRAMES_FD, forkProgram } from './fork-program';
 import { lowerPriority } from './lower-priority';
-import { SHARED_HEAPS } from './shared-heaps';
 
 type Tasks = Record<string, (...args: never[]) => Promise<unknown>>;
 
@@ -43,8 +42,6 @@ interface Request {
 }
 type Reply = { id: number } & ({ started: true } | { parcel: Parcel } | { failure: Failure });
 
-/** Where the program finds the shared memory. */
-const FRAMES_FD = 4;
 /** Up to here, a message is as quick as the shared memory. */
 const MAX_MESSAGE = 2 ** 20;
 const ABORT_GRACE_MS = 1000;
@@ -139,15 +136,10 @@ type WorkerProcess = ReturnType<typeof startProcess>;
 
 function startProcess(program: string, threads: number, background: boolean) {
   const frames = createFrameExchange();
-  const child = fork(program, {
-    serialization: 'advanced',
-    execArgv: [],
-    stdio: ['ignore', 'inherit', 'inherit', 'ipc', frames.fd],
-    env: { ...process.env, UV_THREADPOOL_SIZE: String(threads), VIPS_CONCURRENCY: '1', ...SHARED_HEAPS },
+  const child = forkProgram(program, frames.fd, {
+    UV_THREADPOOL_SIZE: String(threads),
+    VIPS_CONCURRENCY: '1',
   });
-  // It must not keep this process alive.
-  child.unref();
-  child.channel?.unref();
   if (background) lowerPriority(child);
 
   const running = new Map<number, Running>();

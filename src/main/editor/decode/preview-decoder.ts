@@ -1,11 +1,11 @@
 import { EventEmitter } from 'node:events';
+import { forkProgram, LARGE_PAGES } from '../../fork-program';
 import type {
   DecodeChildEvents,
   DecodeChildProcessLike,
   DecodeReply,
   DecodeRequest,
 } from '../decode-preview-process-host';
-import { forkDecoder } from './fork-decoder';
 import { createFrameExchange } from './frame-exchange';
 import { floatsOf } from './photo-codec';
 
@@ -20,7 +20,7 @@ export type WorkerReply =
 /** The child that decodes previews. Its pixels come by shared memory. */
 export function startPreviewDecoder(program: string): DecodeChildProcessLike {
   const frames = createFrameExchange();
-  const child = forkDecoder(program, frames.fd);
+  const child = forkProgram(program, frames.fd, LARGE_PAGES);
 
   const slots = new Map<number, number>();
   const events = new EventEmitter<DecodeChildEvents>();
