@@ -1,6 +1,6 @@
 import { fork, type ChildProcess } from 'node:child_process';
 
-/** Where the program finds the shared frames. */
+/** Where the program finds the first of the shared frames. */
 export const FRAMES_FD = 4;
 
 /** Large pages: a full decode spends up to half of its time on fresh memory. Other systems don't know the setting. */
@@ -13,11 +13,11 @@ export const LARGE_PAGES = { GLIBC_TUNABLES: 'glibc.malloc.hugetlb=1' };
 const SHARED_HEAPS = { MALLOC_ARENA_MAX: '2' };
 
 /** Starts a program that shares frames with this process. */
-export function forkProgram(program: string, framesFd: number, env: NodeJS.ProcessEnv): ChildProcess {
+export function forkProgram(program: string, frameFds: number[], env: NodeJS.ProcessEnv): ChildProcess {
   const child = fork(program, {
     serialization: 'advanced',
     execArgv: [],
-    stdio: ['ignore', 'inherit', 'inherit', 'ipc', framesFd],
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc', ...frameFds],
     env: { ...process.env, ...SHARED_HEAPS, ...env },
   });
   // It must not keep this process alive.

@@ -11,7 +11,7 @@ async function answer({ sourcePath, options }: SourceRequest) {
   let reply: SourceReply;
   try {
     const { samples, ...decoded } = await decodeSamples(sourcePath, Infinity, options);
-    reply = { ok: true, ...decoded, sampleBytes: await writeSamples(FRAMES_FD, 0, samples) };
+    reply = { ok: true, ...decoded, sampleBytes: await writeSamples(FRAMES_FD, samples) };
   } catch (error) {
     reply = { ok: false, failure: failureOf(error) };
   }

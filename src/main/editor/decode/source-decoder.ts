@@ -83,8 +83,8 @@ export function endSourceDecoder() {
 }
 
 function startChild(program: string) {
-  const frames = createFrameExchange();
-  const decoder = forkProgram(program, frames.fd, LARGE_PAGES);
+  const frames = createFrameExchange(1);
+  const decoder = forkProgram(program, frames.fds, LARGE_PAGES);
   // Whoever edits meanwhile comes first.
   lowerPriority(decoder);
 
