@@ -82,11 +82,10 @@ async function readSource(
     return { ...(await readSamples(await openPhoto(sourcePath), { longEdge })), raw: null };
   }
   const choices = { ...RAW_DECODE_DEFAULTS, ...options };
-  if (choices.rawSource === 'embedded') {
-    // The choices are for developments that the user asked for.
-    return (await decodeEmbedded(sourcePath, longEdge)) ?? develop(sourcePath, longEdge, RAW_DECODE_DEFAULTS);
-  }
-  return develop(sourcePath, longEdge, choices);
+  if (choices.rawSource === 'libraw') return develop(sourcePath, longEdge, choices);
+  const embedded = await decodeEmbedded(sourcePath, longEdge);
+  // What comes in the camera's place has the white balance of its picture, whatever was chosen before.
+  return embedded ?? develop(sourcePath, longEdge, { ...choices, rawWbMode: 'as_shot' });
 }
 
 async function develop(
@@ -106,8 +105,8 @@ async function develop(
   return { ...decoded, samples: rgb, source: sensorSizeOf(decoded) };
 }
 
-/** Of the sensor's long edge, for the camera's JPEG to stand for the photo. */
-const MIN_EMBEDDED_SHARE = 0.5;
+/** Of the sensor's long edge, for the camera's JPEG to stand for the photo: a smaller one would be delivered as small. */
+const MIN_EMBEDDED_SHARE = 0.95;
 
 /** Null without a sound JPEG that is large enough: whatever size is asked for, so preview and export agree. */
 async function decodeEmbedded(sourcePath: string, longEdge: number): Promise<DecodedSamples | null> {
