@@ -10,6 +10,7 @@ import { isRawFile } from '#shared/photo-files';
 import type { PixelRect } from '#shared/preview-inspect-tiles';
 import type { Size } from '#shared/rect';
 import { readRawPreview } from '#pellux-native';
+import { needMemory } from '../free-memory';
 import { decodeRawSource } from './decode-raw';
 import {
   floatsOf,
@@ -54,7 +55,10 @@ async function explained<T>(work: Promise<T>): Promise<T> {
   } catch (error) {
     if (!(error instanceof Error) || 'code' in error) throw error;
     console.warn('[preview] decode failed:', error.message);
-    throw new Error('照片格式不受支持，或文件已损坏', { cause: error });
+    const reason = error.message.includes('pixel limit')
+      ? '照片超过 2.68 亿像素，无法处理'
+      : '照片格式不受支持';
+    throw new Error(`${reason}，或文件已损坏`, { cause: error });
   }
 }
 
@@ -93,6 +97,10 @@ async function develop(
   longEdge: number,
   choices: Required<RawDecodeOptions>,
 ): Promise<DecodedSamples> {
+  if (longEdge === Infinity) {
+    const { width, height } = await sensorSize(sourcePath);
+    await needMemory(2 * 3 * 4 * width * height);
+  }
   const { rgb, ...decoded } = await decodeRawSource(
     sourcePath,
     longEdge,
