@@ -1,45 +1,15 @@
 import type { ColorGradeMetrics } from './color-grade-types';
 import { isRecord } from './is-record';
-import {
-  BODY_SLIM_DEFAULTS,
-  CLOTHING_BEAUTIFY_DEFAULTS,
-  FACE_RESHAPE_DEFAULTS,
-  FACE_RESHAPE_SCOPE_DEFAULTS,
-  IMAGE_BEAUTIFY_DEFAULTS,
-  type ProcessParams,
-} from './process-params';
+import type { ProcessParams } from './process-params';
+import { STAGE_TABLE, type StageName } from './stages';
 
-/** The steps of a render, in their order. */
-export const PREVIEW_STAGES = [
-  'color',
-  'retouch',
-  'faceFix',
-  'whiten',
-  'reshape',
-  'body',
-  'clothing',
-  'image',
-  'local',
-  'present',
-] as const;
-export type PreviewStageName = (typeof PREVIEW_STAGES)[number];
+/** The steps of a render as reports know them: lens distortion counts as colour there. */
+export type PreviewStageName = Exclude<StageName, 'lens'> | 'present';
 
-/** Which parameters belong to which step. All others are colour, so that no new one is ever overlooked. */
-export const STAGE_PARAM_KEYS = {
-  retouch: ['skinRetouchStrength'],
-  faceFix: ['deoilStrength', 'darkCircleStrength', 'neckSmoothStrength'],
-  whiten: ['skinWhitenStrength', 'skinRosyStrength'],
-  reshape: Object.keys({ ...FACE_RESHAPE_DEFAULTS, ...FACE_RESHAPE_SCOPE_DEFAULTS }),
-  body: Object.keys(BODY_SLIM_DEFAULTS),
-  clothing: Object.keys(CLOTHING_BEAUTIFY_DEFAULTS),
-  image: Object.keys(IMAGE_BEAUTIFY_DEFAULTS),
-  local: ['localAdjustments'],
-} as const satisfies Partial<Record<PreviewStageName, readonly string[]>>;
+const reportedAs = (stage: StageName): PreviewStageName => (stage === 'lens' ? 'color' : stage);
 
 const stageOfKey = new Map(
-  Object.entries(STAGE_PARAM_KEYS).flatMap(([stage, keys]) =>
-    keys.map((key) => [key, stage as PreviewStageName] as const),
-  ),
+  STAGE_TABLE.flatMap(({ name, keys }) => keys.map((key) => [key, reportedAs(name)] as const)),
 );
 
 export const stageForParamKey = (key: string): PreviewStageName => stageOfKey.get(key) ?? 'color';
@@ -57,7 +27,7 @@ export function earliestDirtyStage(
       )
       .map(stageForParamKey),
   );
-  return PREVIEW_STAGES.find((stage) => dirty.has(stage)) ?? 'present';
+  return STAGE_TABLE.map(({ name }) => reportedAs(name)).find((stage) => dirty.has(stage)) ?? 'present';
 }
 
 /** The same text for the same content, whatever the order of its keys. */

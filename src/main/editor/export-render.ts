@@ -1,5 +1,6 @@
 import type { ColorGradeSafetyProfile } from '#shared/auto-color-types';
 import type { BodyPoseGeom } from '#shared/body-pose';
+import { displayedFrame, pictureToFrame, UNIT } from '#shared/displayed-frame';
 import { defaultGeometry, type EditGeometry, type RawDecodeOptions } from '#shared/editor-types';
 import type { FaceGeom } from '#shared/face-geom';
 import type { AiAesthetic } from '#shared/layered-color-grade';
@@ -10,7 +11,6 @@ import { paramsWithoutBakedRawWb } from '#shared/raw-wb-kelvin';
 import { framePicture, newFrame } from '#pellux-native';
 import { safetyProfileForStatelessExport } from './color-grade-safety';
 import { frameMemory, holdExportMemory, measureRoom, takeRgba } from './export/memory';
-import { framePortrait } from './export/framed-portrait';
 import { placementOf } from './geometry';
 import { gradeToRgba } from './render-common';
 import { matteModels } from './session/mattes';
@@ -120,7 +120,7 @@ async function renderNow(
 
   const { needPerson } = maskNeedsForFullExport(params);
   const personMask = needPerson ? await findPerson(framed) : undefined;
-  const { pixels, warnings, notApplied } = await gradeToRgba(
+  const { pixels, warnings, lacked } = await gradeToRgba(
     rgb,
     width,
     height,
@@ -129,7 +129,11 @@ async function renderNow(
       safetyProfile: safetyProfileForStatelessExport(facts),
       aiAesthetic: facts.aiAesthetic,
       personMask,
-      ...framePortrait(facts, source, geometry),
+      findings: {
+        faces: facts.faceGeoms?.length ? facts.faceGeoms : undefined,
+        pose: facts.bodyPose ?? undefined,
+      },
+      photoToBuffer: pictureToFrame(displayedFrame(source, geometry), UNIT),
       placement: {
         ...placementOf(framed, defaultGeometry()),
         sourceLongEdge: Math.max(source.width, source.height),
@@ -139,6 +143,6 @@ async function renderNow(
       rgba: takeRgba(width * height),
     },
   );
-  const told = [...warnings, ...notApplied];
+  const told = [...warnings, ...lacked];
   return { width, height, pixels, ...(told.length > 0 && { warnings: told }) };
 }

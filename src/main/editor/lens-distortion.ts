@@ -16,3 +16,16 @@ export async function applyLensDistortion(
 ): Promise<RgbFrame> {
   return { rgb: await distortLens(rgb, width, height, strength, { placement, ...options }), width, height };
 }
+
+/** How far the corners move at the slider's ends, as a share of their way from the centre. */
+const SPAN = 0.12;
+/** The engine reads four pixels in a row for one between them. */
+const INTERPOLATION = 2;
+
+/** In pixels of the frame, for all of it: the corners move farthest. */
+export const lensReach = (strength: number, placement?: FramePlacement): number => {
+  if (strength === 0) return 0;
+  if (!placement) return Infinity;
+  const { frameWidth, frameHeight } = placement;
+  return Math.ceil((SPAN * Math.abs(strength) * Math.hypot(frameWidth, frameHeight)) / 2) + INTERPOLATION;
+};

@@ -1,12 +1,17 @@
 import type { GradeToRgbaMetrics, PreviewStageReport, StageCacheKeyInput } from '#shared/preview-stage';
 import type { ProcessParams } from '#shared/process-params';
+import { lastRgbaQuantizeRanOffMain, quantizeSrgbToRgba8OffMain } from './quantize-rgba-worker-host';
+import { carryFurther } from './stages/carry';
 import { CACHED_STAGES, isCachedStage, type CachedStage, type StageCache } from './stages/stage-cache';
 import { STAGES } from './stages';
-import type { RenderContext, StageFrame } from './stages/stage';
+import { wholePhoto, type RenderContext, type StageFrame } from './stages/stage';
 
 export { applyColorGrade } from './apply-color-grade';
 
-export interface GradeContext extends RenderContext {
+type WholePhoto = ReturnType<typeof wholePhoto>;
+
+/** Unless it says otherwise, the buffer shows a whole photo. */
+export interface GradeContext extends Omit<RenderContext, keyof WholePhoto>, Partial<WholePhoto> {
   /** Of the open photo's session; an export has none. */
   cache?: { stages: StageCache; keys: StageCacheKeyInput };
 }
@@ -18,8 +23,8 @@ export interface GradedFrame {
   pixels: Uint8ClampedArray<ArrayBuffer>;
   /** One text for each part of the edit that failed. */
   warnings: string[];
-  /** The same for those that lacked what they need. On the screen that is often on its way, in a file it is final. */
-  notApplied: string[];
+  /** The same for those that lacked what they work with. On the screen that is often on its way, in a file it is final. */
+  lacked: string[];
   report: PreviewStageReport;
 }
 
@@ -64,41 +69,56 @@ export async function gradeToRgba(
   const skipped = { skippedColor: Boolean(hit), skippedBeauty: hit?.stage === 'faceFix' };
   const metrics: GradeToRgbaMetrics = { ...NOTHING_DONE, ...skipped, width, height };
   const warnings = [...(hit?.warnings ?? [])];
-  const notApplied = new Set<string>();
+  const lacked = new Set<string>();
 
-  const stageContext = cache ? { ...context, takeSpare: cache.stages.takeSpare } : context;
+  const stageContext: RenderContext = {
+    ...wholePhoto({ width, height }),
+    ...context,
+    ...(hit && { carry: hit.carry }),
+    ...(cache && { takeSpare: cache.stages.takeSpare }),
+  };
   const frame: StageFrame = { rgb: hit?.rgb ?? rgb, width, height, owned: false };
-  let pixels: GradedFrame['pixels'] | undefined;
   for (const stage of STAGES.slice(STAGES.findIndex(({ name }) => name === hit?.stage) + 1)) {
     signal?.throwIfAborted();
-    if (!stage.isIdle(params)) {
+    if (stage.hasWork(params)) {
       const { rgb: before, owned } = frame;
       const result = await stage.run(frame, params, stageContext);
       addMetrics(metrics, result.metrics);
       if (result.warning) warnings.push(result.warning);
+      if (result.warp) stageContext.carry = carryFurther(stageContext.carry, result.warp);
       if (result.rgb && result.rgb !== before) {
         Object.assign(frame, { rgb: result.rgb, owned: true });
         if (owned) cache?.stages.giveBack(before);
-      } else if (stage.notApplied && !result.warning) {
-        notApplied.add(stage.notApplied(params));
       }
-      pixels = result.pixels;
+      for (const part of result.lacked ?? []) lacked.add(part);
     }
     if (cache && isCachedStage(stage.name)) {
-      cache.stages.keep(stage.name, cache.keys, { rgb: frame.rgb, warnings: [...warnings] }, frame.owned);
+      const output = { rgb: frame.rgb, warnings: [...warnings], carry: stageContext.carry };
+      cache.stages.keep(stage.name, cache.keys, output, frame.owned);
       frame.owned = false;
     }
   }
 
+  signal?.throwIfAborted();
+  const quantizeStart = performance.now();
+  const pixels = await quantizeSrgbToRgba8OffMain(frame.rgb, width, height, {
+    transferInput: frame.owned,
+    into: context.rgba,
+  });
   if (frame.owned) cache?.stages.giveBack(frame.rgb);
 
-  lastMetrics = { ...metrics, totalMs: performance.now() - start };
+  lastMetrics = {
+    ...metrics,
+    rgbaLoopMs: performance.now() - quantizeStart,
+    rgbaOffMain: lastRgbaQuantizeRanOffMain(),
+    totalMs: performance.now() - start,
+  };
   const report = {
     ...skipped,
     colorCacheHit: skipped.skippedColor,
     portraitCacheHit: skipped.skippedBeauty,
   };
-  return { width, height, pixels: pixels!, warnings, notApplied: [...notApplied], report };
+  return { width, height, pixels, warnings, lacked: [...lacked], report };
 }
 
 /** Two stages may count their time under one name. */

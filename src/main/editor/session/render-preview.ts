@@ -4,7 +4,7 @@ import type { RgbFrame } from '#shared/pixel-frames';
 import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
 import type { RenderRequest } from '#shared/portrait-geometry-protocol';
 import { SESSION_CHANGED, STALE_RENDER_REQUEST, type PreviewFrame } from '#shared/preview-session-types';
-import { contentText, STAGE_PARAM_KEYS, type StageCacheKeyInput } from '#shared/preview-stage';
+import { contentText, stageForParamKey, type StageCacheKeyInput } from '#shared/preview-stage';
 import { getPreviewFeatureFlags } from '#shared/preview-quality';
 import { replacesSky } from '#shared/preview-settle-kind';
 import {
@@ -124,11 +124,14 @@ async function gradeSession(session: Session, params: ProcessParams, pass: Pass)
       ...placementOf(frame, displayGeometry ?? defaultGeometry()),
       fileLongEdge: Math.max(sourceSize.width, sourceSize.height),
     },
-    skinAlpha: session.skinAlpha,
-    faceGeoms: session.faceGeoms,
-    bodyPose: session.bodyPose,
-    skyMatte: session.skyMatte,
-    clothingMatte: session.clothingMatte,
+    findings: {
+      faces: session.faceGeoms.length > 0 ? session.faceGeoms : undefined,
+      pose: session.bodyPose ?? undefined,
+      person: session.personMask ?? undefined,
+      sky: session.skyMatte ?? undefined,
+      skin: session.skinAlpha ?? undefined,
+      clothing: session.clothingMatte ?? undefined,
+    },
   };
   if (flags.previewStageCache) {
     context.cache = { stages, keys: stageKeys(session, frame, graded, context, look) };
@@ -178,7 +181,7 @@ function stageKeys(
     faceGeomRevision: identityOf(session.faceGeoms),
     retouchModelRevision: 'none',
     beautyParamsRevision: contentText(
-      [...STAGE_PARAM_KEYS.retouch, ...STAGE_PARAM_KEYS.faceFix].map((key) => params[key] ?? 0),
+      Object.entries(params).filter(([key]) => ['retouch', 'faceFix'].includes(stageForParamKey(key))),
     ),
   };
 }

@@ -1,11 +1,8 @@
-import { applyLensDistortion } from '../lens-distortion';
+import { applyLensDistortion, lensReach } from '../lens-distortion';
 import type { Stage } from './stage';
 
-/** After all that works with masks: those lie on the picture as it was taken. */
 export const lensStage: Stage = {
-  name: 'lens',
-  keys: ['lensDistortion'],
-  isIdle: ({ lensDistortion = 0 }) => lensDistortion === 0,
+  reach: ({ lensDistortion = 0 }, { placement }) => lensReach(lensDistortion, placement),
   async run({ rgb, width, height }, { lensDistortion = 0 }, { placement, signal, background, takeSpare }) {
     const start = performance.now();
     const options = { signal, background, into: takeSpare?.(rgb) };

@@ -1,22 +1,24 @@
-import type { BodyPoseGeom } from '#shared/body-pose';
+import { scaling, type AffineMap } from '#shared/affine-map';
 import type { ColorGradeOptions } from '#shared/color-grade-types';
-import type { FaceGeom } from '#shared/face-geom';
-import type { ClothingMatte, MattePlane, SkinAlphaGridLike } from '#shared/matte-types';
+import { UNIT } from '#shared/displayed-frame';
+import type { Findings } from '#shared/findings';
 import type { RgbFrame } from '#shared/pixel-frames';
 import type { PreviewPass } from '#shared/portrait-geometry-protocol';
-import type { GradeToRgbaMetrics, PreviewStageName } from '#shared/preview-stage';
+import type { GradeToRgbaMetrics } from '#shared/preview-stage';
 import type { ProcessParams } from '#shared/process-params';
+import type { Size } from '#shared/rect';
 import type { ReshapeEngineBinding } from '#shared/reshape-engine';
+import { AS_FOUND, type Carry, type Warp } from './carry';
 
 /** What a render knows of its picture beside the pixels; a stage that misses its part leaves the picture as is. */
 export interface RenderContext extends ColorGradeOptions {
   pass?: PreviewPass;
   reshapeEngine?: ReshapeEngineBinding | null;
-  faceGeoms?: readonly FaceGeom[];
-  skinAlpha?: SkinAlphaGridLike | null;
-  bodyPose?: BodyPoseGeom | null;
-  skyMatte?: MattePlane | null;
-  clothingMatte?: ClothingMatte | null;
+  /** On the whole photo. To where they lie by now, `carry` takes them; from there, `photoToBuffer`. */
+  findings: Findings;
+  carry: Carry;
+  /** From fractions of the whole photo to the buffer's pixels, whatever part of it the buffer shows. */
+  photoToBuffer: AffineMap;
   /** Ends a render that nobody waits for any more. */
   signal?: AbortSignal;
   /** Gives way to all other work of the machine. */
@@ -26,6 +28,13 @@ export interface RenderContext extends ColorGradeOptions {
   /** For the finished pixels of a large picture. Without it they are made apart from the frame's memory. */
   rgba?: Uint8ClampedArray<ArrayBuffer>;
 }
+
+/** Of a buffer that shows a whole photo, in which nothing was found. */
+export const wholePhoto = (buffer: Size): Pick<RenderContext, 'findings' | 'carry' | 'photoToBuffer'> => ({
+  findings: {},
+  carry: AS_FOUND,
+  photoToBuffer: scaling(UNIT, buffer),
+});
 
 export interface StageFrame extends RgbFrame {
   /**
@@ -37,24 +46,29 @@ export interface StageFrame extends RgbFrame {
 
 /** What a stage has changed, and the time it took by the names of the metrics record. */
 export interface StageResult {
+  /** Absent where it left the picture as it is. */
   rgb?: Float32Array;
-  pixels?: Uint8ClampedArray<ArrayBuffer>;
+  /** When things are no longer where they were: the findings follow, for all later stages. */
+  warp?: Warp;
   metrics?: Partial<GradeToRgbaMetrics>;
   /** For the user, when a part of the edit could not be applied. */
   warning?: string | null;
+  /**
+   * For the user, each part of the edit that lacked what it works with. On the screen that is often on its way, in a
+   * file it is final. Nothing is lacked where there was nothing to change.
+   */
+  lacked?: readonly string[];
 }
 
-/** One step of every render, be it for the screen, for a tile or for a file. */
+/** What one step of the edit does to pixels, be they for the screen, for a tile or for a file. */
 export interface Stage {
-  name: PreviewStageName | 'lens';
-  /** The parameters that are its own. */
-  keys: readonly string[];
-  /** Whether these parameters give it nothing to do. */
-  isIdle(params: Partial<ProcessParams>): boolean;
-  /** What the user is told about a file on which it had work and could do none. */
-  notApplied?(params: Partial<ProcessParams>): string;
+  /** How many pixels of the frame it looks beyond the one that it writes; `Infinity` if it needs the whole frame. */
+  reach(params: Partial<ProcessParams>, context: RenderContext): number;
   run(frame: StageFrame, params: Partial<ProcessParams>, context: RenderContext): Promise<StageResult>;
 }
 
-/** The run of a stage whose model the application doesn't have: the picture stays as it is. */
-export const withoutModel: Stage['run'] = async () => ({});
+/** A stage whose model the application doesn't have: the picture stays as it is, and the user is told. */
+export const withoutModel = (lacked: (params: Partial<ProcessParams>) => string): Stage => ({
+  reach: () => 0,
+  run: async (_frame, params) => ({ lacked: [lacked(params)] }),
+});

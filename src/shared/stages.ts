@@ -1,0 +1,118 @@
+import type { FindingName } from './findings';
+import { replacesSky } from './preview-settle-kind';
+import {
+  BODY_SLIM_DEFAULTS,
+  CLOTHING_BEAUTIFY_DEFAULTS,
+  extractBodySlimParams,
+  extractClothingBeautifyParams,
+  extractImageBeautifyParams,
+  FACE_RESHAPE_DEFAULTS,
+  FACE_RESHAPE_SCOPE_DEFAULTS,
+  hasAnyFaceReshapeWork,
+  IMAGE_BEAUTIFY_DEFAULTS,
+  isBodySlimIdentity,
+  isClothingBeautifyIdentity,
+  isImageBeautifyIdentity,
+  type ProcessParams,
+} from './process-params';
+
+type Params = Partial<ProcessParams>;
+
+/** What is known everywhere of one step of the edit. What it does to pixels, the main process alone knows. */
+export interface StageEntry<Name extends string = StageName> {
+  name: Name;
+  /** The parameters that are its own. All that no step names are the colour's, so that no new one is overlooked. */
+  keys: readonly string[];
+  hasWork(params: Params): boolean;
+  /** What it asks to be found in the photo, once it has work. */
+  needs(params: Params): readonly FindingName[];
+  /** Later renders may start from its output. */
+  cached?: boolean;
+}
+
+const nothing = () => [];
+const isMoved =
+  (...keys: (keyof Params)[]) =>
+  (params: Params) =>
+    keys.some((key) => Number(params[key] ?? 0) > 0);
+
+const TABLE = [
+  {
+    name: 'color',
+    keys: [],
+    // The engine itself hands back a frame that it has nothing to do on.
+    hasWork: () => true,
+    // A look spares people.
+    needs: ({ styleLutPath, styleLutIntensity = 0 }) =>
+      styleLutPath && styleLutIntensity > 0 ? ['person'] : [],
+    cached: true,
+  },
+  {
+    name: 'retouch',
+    keys: ['skinRetouchStrength'],
+    hasWork: isMoved('skinRetouchStrength'),
+    // Eyes and lips are no skin.
+    needs: () => ['skin', 'faces'],
+  },
+  {
+    name: 'faceFix',
+    keys: ['deoilStrength', 'darkCircleStrength', 'neckSmoothStrength'],
+    hasWork: isMoved('deoilStrength', 'darkCircleStrength', 'neckSmoothStrength'),
+    needs: () => ['skin', 'faces'],
+    cached: true,
+  },
+  {
+    name: 'whiten',
+    keys: ['skinWhitenStrength', 'skinRosyStrength'],
+    hasWork: isMoved('skinWhitenStrength', 'skinRosyStrength'),
+    needs: () => ['skin', 'faces'],
+  },
+  {
+    name: 'reshape',
+    keys: Object.keys({ ...FACE_RESHAPE_DEFAULTS, ...FACE_RESHAPE_SCOPE_DEFAULTS }),
+    hasWork: hasAnyFaceReshapeWork,
+    needs: () => ['faces'],
+  },
+  {
+    name: 'body',
+    keys: Object.keys(BODY_SLIM_DEFAULTS),
+    hasWork: (params) => !isBodySlimIdentity(extractBodySlimParams(params)),
+    needs: () => ['pose'],
+  },
+  {
+    name: 'clothing',
+    keys: Object.keys(CLOTHING_BEAUTIFY_DEFAULTS),
+    hasWork: (params) => !isClothingBeautifyIdentity(extractClothingBeautifyParams(params)),
+    needs: () => ['clothing'],
+  },
+  {
+    name: 'image',
+    keys: Object.keys(IMAGE_BEAUTIFY_DEFAULTS),
+    hasWork: (params) => !isImageBeautifyIdentity(extractImageBeautifyParams(params)),
+    needs: (params) => (replacesSky(params) ? ['person', 'sky'] : ['person']),
+  },
+  {
+    name: 'local',
+    keys: ['localAdjustments'],
+    hasWork: ({ localAdjustments = [] }) => localAdjustments.some(({ enabled }) => enabled),
+    needs: nothing,
+  },
+  {
+    // After all that works with masks: those lie on the picture as it was taken.
+    name: 'lens',
+    keys: ['lensDistortion'],
+    hasWork: ({ lensDistortion = 0 }) => lensDistortion !== 0,
+    needs: nothing,
+  },
+] as const satisfies readonly StageEntry<string>[];
+
+export type StageName = (typeof TABLE)[number]['name'];
+
+/** All steps of the edit, in the order in which they run. */
+export const STAGE_TABLE: readonly StageEntry[] = TABLE;
+
+/** What an edit asks to be found in its photo, each thing once. */
+export function neededFindings(params: Params): FindingName[] {
+  const working = STAGE_TABLE.filter((stage) => stage.hasWork(params));
+  return [...new Set(working.flatMap((stage) => stage.needs(params)))];
+}
