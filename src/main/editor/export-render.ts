@@ -10,7 +10,7 @@ import type { ProcessParams } from '#shared/process-params';
 import { paramsWithoutBakedRawWb } from '#shared/raw-wb-kelvin';
 import { framePicture, newFrame } from '#pellux-native';
 import { safetyProfileForStatelessExport } from './color-grade-safety';
-import { frameMemory, holdExportMemory, takeRgba } from './export/memory';
+import { frameMemory, holdExportMemory, measureRoom, takeRgba } from './export/memory';
 import { placementOf } from './geometry';
 import { gradeToRgba } from './render-common';
 import { matteModels } from './session/mattes';
@@ -112,6 +112,7 @@ async function renderNow(
   geometry: EditGeometry,
   facts: PhotoFacts,
 ): Promise<FullResFrame> {
+  await measureRoom();
   const framed = await readFramed(source, geometry, frameMemory);
   const { rgb, width, height } = framed;
   const spareFor = ({ buffer, length }: Float32Array) =>

@@ -26,7 +26,8 @@ export async function prepareBatchPhoto(
   const plan = resolveBatchPhotoGrade(mode, shared, edit && withoutOpenCrop(edit));
   if (plan.manualDelta) throw new Error(AUTO_COLOR_MISSING);
 
-  const rawDecode = rawDecodeOptions({ ...edit, params: plan.params ?? undefined });
+  const { temperature: wbTemperature = 0, tint: wbTint = 0 } = plan.params ?? {};
+  const rawDecode = { ...rawDecodeOptions(edit), wbTemperature, wbTint };
   const facts = {
     faceGeoms: deserializeFaceGeoms(edit?.faceGeoms),
     bodyPose: deserializeBodyPose(edit?.bodyPose),

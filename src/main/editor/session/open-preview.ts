@@ -20,6 +20,7 @@ import {
 } from '../decode-preview-process-host';
 import {
   decodedPreviewCacheKey,
+  decodedWith,
   getCachedDecodedPreview,
   hasCachedDecodedPreview,
   setCachedDecodedPreview,
@@ -116,11 +117,12 @@ async function openNow(request: OpenRequest, stillCurrent: () => boolean): Promi
   }
 
   overtakenInARow = 0;
-  const matteKey = matteCacheKey(identity);
+  const matteKey = matteCacheKey(decodedWith(identity, preview));
   const portrait = getCachedPortrait(matteKey);
   const previewSessionId = mintSessionId(request.sourcePath);
   commitSession({
     ...request,
+    raw: decodedWith(request.raw, preview),
     previewSessionId,
     preview,
     sourceSize,
