@@ -8,12 +8,13 @@ namespace pellux {
 
 namespace {
 
-/** The person mask, stretched over the buffer, at one pixel. */
-float personAt(const StyleLook& look, int width, int height, int x, int y) {
-  const float u = (float(x) + 0.5f) * float(look.maskWidth) / float(width) - 0.5f;
-  const float v = (float(y) + 0.5f) * float(look.maskHeight) / float(height) - 0.5f;
+/** The person mask at the centre of one pixel. */
+float personAt(const StyleLook& look, int x, int y) {
+  const AffineMap& map = look.toMask;
+  const double u = map.a * (x + 0.5) + map.c * (y + 0.5) + map.e - 0.5;
+  const double v = map.b * (x + 0.5) + map.d * (y + 0.5) + map.f - 0.5;
   const int left = int(std::floor(u)), top = int(std::floor(v));
-  const float right = u - float(left), below = v - float(top);
+  const float right = float(u - left), below = float(v - top);
   const auto at = [&](int column, int row) {
     return look.personMask[size_t(inside(row, look.maskHeight)) * look.maskWidth + inside(column, look.maskWidth)];
   };
@@ -31,7 +32,6 @@ float personAt(const StyleLook& look, int width, int height, int x, int y) {
 Operator styleLut(const GradeSetup& setup) {
   const StyleLook look = setup.look;
   if (!look.table || (look.strength == 0 && look.personStrength == 0)) return {};
-  const int width = setup.width, height = setup.height;
   const int green = look.size, blue = look.size * look.size, across = 1 + green + blue;
   const float last = float(look.size - 1);
   const float* table = look.table;
@@ -40,7 +40,7 @@ Operator styleLut(const GradeSetup& setup) {
     for (int i = 0; i < strip.count; i++) {
       strength[i] = look.strength;
       if (look.personMask) {
-        strength[i] += (look.personStrength - look.strength) * personAt(look, width, height, strip.x + i, strip.y);
+        strength[i] += (look.personStrength - look.strength) * personAt(look, strip.x + i, strip.y);
       }
     }
 #pragma GCC ivdep
