@@ -67,5 +67,4 @@ export function dropOriginalPreview() {
 /** Another photo must not wait for what was asked about this one. */
 export function forgetOriginalPreview() {
   loading = null;
-  dropOriginalPreview();
 }

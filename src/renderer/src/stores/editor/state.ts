@@ -29,33 +29,51 @@ export interface LocalMaskOverlay {
   pixels: Uint8Array;
 }
 
-const initialState = () => ({
-  photo: null as LibraryPhoto | null,
-  /** The colour layers' keys hold the sum of both layers. */
-  params: null as ProcessParams | null,
-  status: 'idle' as EditorStatus,
-  error: null as string | null,
-  photoSwitchPhase: null as PhotoSwitchPhase | null,
+// Each field has its first value here, in the group that says when it comes back to it.
 
-  previewImageData: null as ImageData | null,
-  /** The decoded preview, whatever size a drag frame has. */
-  previewWidth: 0,
-  previewHeight: 0,
-  /** The long edge that the preview was asked for. */
-  previewLongEdge: DEFAULT_PREVIEW_LONG_EDGE,
+/** When a photo is opened, also the same one again, and when the project is left. */
+const perPhoto = {
+  error: null as string | null,
+  previewWarning: null as string | null,
+  /** The frame on show is older than the edit. */
+  previewStale: false,
+
+  originalPreviewImageData: null as ImageData | null,
+  originalPreviewStatus: 'idle' as 'idle' | 'loading' | 'ready' | 'error',
+  originalPreviewSourcePath: null as string | null,
+  originalPreviewError: null as string | null,
+
+  autoColorApplied: false,
+  autoColorStatus: 'idle' as 'idle' | 'running' | 'error',
+  autoColorError: null as string | null,
+  autoColorFailure: null as AiFailure | null,
+
+  /** Oldest first; the grade before the changes under way, until they settle. */
+  undoStack: [] as readonly GradeSnapshot[],
+  redoStack: [] as readonly GradeSnapshot[],
+  pendingUndoBase: null as GradeSnapshot | null,
+
+  zoomMode: 'fit' as 'fit' | 'custom',
+  zoomPercent: 100,
+  inspectOverlay: null as InspectOverlayFrame | null,
+
+  skinAlphaStatus: 'idle' as DetectorStatus,
+  faceGeomsStatus: 'idle' as DetectorStatus,
+  bodyPoseStatus: 'idle' as DetectorStatus,
+  skinAlphaError: null as string | null,
+  faceGeomsError: null as string | null,
+  bodyPoseError: null as string | null,
+};
+
+/** When a photo is opened: until then nobody looks at it. */
+const untilNextPhoto = {
   /** 0 when unknown. */
   sourceWidth: 0,
   sourceHeight: 0,
   sourceLongEdge: 0,
-  previewWarning: null as string | null,
-  /** The frame on show is older than the edit. */
-  previewStale: false,
-  lastRenderMs: 0,
   lastPresentedPreviewPass: null as PreviewPass | null,
   /** When the slider moved that the frame on show answers; the canvas takes it after painting. */
   pendingInputToPaintAt: null as number | null,
-  /** Rises when the canvas must paint again without a new frame. */
-  previewPaintEpoch: 0,
 
   /** Null for a photo that is not RAW. */
   rawMeta: null as RawSourceMeta | null,
@@ -67,54 +85,9 @@ const initialState = () => ({
   rawWbSyncedTemperature: 0,
   rawWbSyncedTint: 0,
 
-  originalPreviewImageData: null as ImageData | null,
-  originalPreviewStatus: 'idle' as 'idle' | 'loading' | 'ready' | 'error',
-  originalPreviewSourcePath: null as string | null,
-  originalPreviewError: null as string | null,
-
   manualDelta: identityManualDelta(),
   aiAesthetic: null as AiAesthetic | null,
-  autoColorApplied: false,
-  autoColorStatus: 'idle' as 'idle' | 'running' | 'error',
-  autoColorError: null as string | null,
-  autoColorFailure: null as AiFailure | null,
-  aiHealth: null as AiHealth | null,
-  aiHealthStatus: 'idle' as 'idle' | 'checking' | 'ready',
-  aiRepairBusy: false,
-  aiRepairMessage: null as string | null,
 
-  /** Oldest first; the grade before the changes under way, until they settle. */
-  undoStack: [] as readonly GradeSnapshot[],
-  redoStack: [] as readonly GradeSnapshot[],
-  pendingUndoBase: null as GradeSnapshot | null,
-
-  geometry: defaultGeometry(),
-  cropCommitted: false,
-  activeAdjustTab: 'basic' as AdjustTab,
-  zoomMode: 'fit' as 'fit' | 'custom',
-  zoomPercent: 100,
-  /** How large the canvas shows a fitted picture. */
-  fitPercent: 100,
-  inspectOverlay: null as InspectOverlayFrame | null,
-
-  exportStatus: 'idle' as 'idle' | 'exporting' | 'error',
-  exportError: null as string | null,
-  lastExportPath: null as string | null,
-  exportWatermark: defaultExportWatermark(),
-  watermarkPreviewDataUrl: null as string | null,
-
-  hasEditClipboard: false,
-  /** The one line that tells what copy, sync, paste, presets and others did. */
-  syncStatusMessage: null as string | null,
-  syncDialogVisible: false,
-  recentlySyncedPhotoIds: [] as readonly string[],
-
-  skinAlphaStatus: 'idle' as DetectorStatus,
-  faceGeomsStatus: 'idle' as DetectorStatus,
-  bodyPoseStatus: 'idle' as DetectorStatus,
-  skinAlphaError: null as string | null,
-  faceGeomsError: null as string | null,
-  bodyPoseError: null as string | null,
   faceGeoms: null as readonly FaceGeom[] | null,
   faceIdOverlayOpen: false,
   faceIdSelectedIndex: null as number | null,
@@ -129,18 +102,68 @@ const initialState = () => ({
   samPickBusy: false,
   samPickHint: null as string | null,
   manualMaskMode: null as ManualMaskProviderId | null,
-  /** A fraction of the picture's shorter edge. */
-  brushRadius: DEFAULT_BRUSH_RADIUS,
   brushErase: false,
   manualDragStart: null as MaskPoint | null,
-});
+};
 
-export type EditorState = ReturnType<typeof initialState>;
+/** When the project is left: the next photo replaces it as soon as it has its own. */
+const untilReplaced = {
+  photo: null as LibraryPhoto | null,
+  /** The colour layers' keys hold the sum of both layers. */
+  params: null as ProcessParams | null,
+  status: 'idle' as EditorStatus,
+  photoSwitchPhase: null as PhotoSwitchPhase | null,
+  previewImageData: null as ImageData | null,
+  geometry: defaultGeometry(),
+  cropCommitted: false,
+};
+
+/** Never: it is not the photo's. */
+const lasting = {
+  /** The decoded preview, whatever size a drag frame has. */
+  previewWidth: 0,
+  previewHeight: 0,
+  /** The long edge that the preview was asked for. */
+  previewLongEdge: DEFAULT_PREVIEW_LONG_EDGE,
+  lastRenderMs: 0,
+  /** Rises when the canvas must paint again without a new frame. */
+  previewPaintEpoch: 0,
+
+  aiHealth: null as AiHealth | null,
+  aiHealthStatus: 'idle' as 'idle' | 'checking' | 'ready',
+  aiRepairBusy: false,
+  aiRepairMessage: null as string | null,
+
+  activeAdjustTab: 'basic' as AdjustTab,
+  /** How large the canvas shows a fitted picture. */
+  fitPercent: 100,
+
+  exportStatus: 'idle' as 'idle' | 'exporting' | 'error',
+  exportError: null as string | null,
+  lastExportPath: null as string | null,
+  exportWatermark: defaultExportWatermark(),
+  watermarkPreviewDataUrl: null as string | null,
+
+  hasEditClipboard: false,
+  /** The one line that tells what copy, sync, paste, presets and others did. */
+  syncStatusMessage: null as string | null,
+  syncDialogVisible: false,
+  recentlySyncedPhotoIds: [] as readonly string[],
+
+  /** A fraction of the picture's shorter edge. */
+  brushRadius: DEFAULT_BRUSH_RADIUS,
+};
 
 /**
  * All that the components see. Records in it are replaced, never changed inside: only the fields themselves
  * are watched, so that frames, masks and painted layers cost nothing.
  */
-export const state = shallowReactive(initialState());
+export const state = shallowReactive({ ...perPhoto, ...untilNextPhoto, ...untilReplaced, ...lasting });
+
+export type EditorState = typeof state;
 
 export const stateRefs = toRefs(state) as { [Field in keyof EditorState]: ShallowRef<EditorState[Field]> };
+
+export const clearForNextPhoto = () => Object.assign(state, perPhoto, untilNextPhoto);
+
+export const clearForNextProject = () => Object.assign(state, perPhoto, untilReplaced);
