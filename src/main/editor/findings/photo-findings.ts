@@ -60,15 +60,24 @@ export function openFindings(photo: string, told: Findings = {}, owner: object =
     }
   }
 
+  /** Whether it is known, be it that another owner has found it meanwhile. */
+  function knows(name: FindingName): boolean {
+    const place = placeOf(name);
+    if (places.get(name) === place) return true;
+    const kept = getCachedFinding(place, photo);
+    if (kept === undefined) return false;
+    learn(name, kept, place);
+    return true;
+  }
+
+  const canFind = (name: FindingName) => finders[name] && !failures.has(placeOf(name));
+
   async function find(name: FindingName, picture: () => Promise<RgbFrame>): Promise<void> {
     const finder = finders[name];
     await Promise.all((finder?.from ?? []).map((basis) => find(basis, picture)));
-    const place = placeOf(name);
-    if (places.get(name) === place) return;
-    const kept = getCachedFinding(place, photo);
-    if (kept !== undefined) return learn(name, kept, place);
-    if (!finder || failures.has(place)) return;
+    if (knows(name) || !finder || !canFind(name)) return;
 
+    const place = placeOf(name);
     const key = `${place}|${photo}`;
     let search = searches.get(key);
     if (search?.end.signal.aborted) {
@@ -114,6 +123,8 @@ export function openFindings(photo: string, told: Findings = {}, owner: object =
       const picture = () => (small ??= reduce(whole));
       await Promise.all(names.map((name) => find(name, picture)));
     },
+    /** Those that are worth asking for: not known yet, though somebody looks for such things. */
+    missing: (names: readonly FindingName[]) => names.filter((name) => !knows(name) && canFind(name)),
     failureOf: (name: FindingName) => failures.get(placeOf(name)),
     /** For all owners, from who looks for it elsewhere. What comes without a value is no longer known. */
     tell(findings: Findings) {

@@ -40,6 +40,7 @@ export async function renderPreview(params: ProcessParams, request?: RenderReque
   const signal = request && newest.signal;
 
   if (request?.previewPass !== 'drag') await findForFrame(session, params, request?.deferHeavyMattes);
+  const awaits = session.findings.missing(neededFindings(params));
   const { width, height, pixels, report, warnings } = await gradeSession(session, params, {
     ...request,
     signal,
@@ -56,6 +57,7 @@ export async function renderPreview(params: ProcessParams, request?: RenderReque
     height,
     pixels,
     ...(warnings.length > 0 && { previewWarning: warnings.join('；') }),
+    ...(awaits.length > 0 && { awaits }),
     ...(request && {
       renderRequestId: request.renderRequestId,
       paramsRevision: request.paramsRevision,
