@@ -233,13 +233,15 @@ describe('a RAW file', { timeout: 30_000 }, () => {
     expect({ orientation, width }).toEqual({ orientation: 8, width: 1300 });
   });
 
-  test('is developed where that JPEG is far too small, or damaged', async () => {
+  test('is developed where that JPEG is smaller than the photo, or damaged', async () => {
     const small = await write('small.dng', { preview: await jpegOf(200) });
+    const half = await write('half.dng', { preview: await jpegOf(1200) });
+    expect(await decodeFullResSource(half)).toMatchObject({ width: 1300, height: 900 });
     const preview = await jpegOf(1300);
     const damaged = await write('damaged.dng', {
       preview: { ...preview, jpeg: preview.jpeg.subarray(0, 5000) },
     });
-    for (const path of [small, damaged]) {
+    for (const path of [small, half, damaged]) {
       expect((await decodePreviewSource(path)).raw!.decodeSource).toBe('libraw');
       expect((await decodeFullResSource(path)).raw!.decodeSource).toBe('libraw');
     }

@@ -4,6 +4,7 @@ import { isRawFile } from '#shared/photo-files';
 import type { PixelRect } from '#shared/preview-inspect-tiles';
 import type { Size } from '#shared/rect';
 import { framePicture, heifSize, readHeif } from '#pellux-native';
+import { needMemory } from '../../free-memory';
 import { SIGNATURE_BYTES, sniffImageKindFromBytes, type ImageKind } from '../../library/image-sniff';
 
 // The codec library remembers pictures by path, and would answer the old one for a file that has changed.
@@ -82,6 +83,8 @@ export async function readSamples(
   const { autoOrient: size, hasAlpha, depth } = await photo.metadata();
   const deep = depth !== 'uchar';
   const shrinks = Math.max(size.width, size.height) > longEdge;
+  // They go to another process, where they are once more.
+  if (!shrinks && !region) await needMemory(2 * 3 * (deep ? 2 : 1) * size.width * size.height);
 
   let picture = photo.clone().autoOrient();
   if (region) {
