@@ -86,6 +86,14 @@ export const RAW_DECODE_SOURCE_LABELS: Readonly<Record<RawDecodeSource, string>>
   libraw: 'RAW 显影',
 };
 
+/** How the edit of a RAW photo wants it decoded; absent for every other one. */
+export interface PhotoRawChoices {
+  rawSource?: RawDecodeSource;
+  rawWbMode?: RawWbMode;
+  lensCorrect?: boolean;
+  rawDenoiseMode?: RawDenoiseMode;
+}
+
 /** How a RAW file is decoded; other files take no notice of it. */
 export interface RawDecodeOptions {
   rawSource?: RawDecodeSource;

@@ -128,6 +128,40 @@ test('the strip opens, ticks and moves photos by pointer and keyboard', async ()
   expect(await cell('c').getAttribute('aria-current')).toBe('true');
 });
 
+test('the keys lead through the photos and mark them wherever the mouse has been', async () => {
+  const current = (name: string) => page.locator(`[aria-current][aria-label="${name}.jpg"]`).waitFor();
+  await page.getByRole('tab', { name: '历史记录' }).click();
+  await page.keyboard.press('ArrowRight');
+  await current('a');
+  await page.getByRole('tab', { name: '色彩调节' }).click();
+  // The curve has one too.
+  const highlights = slider('高光，双击归零');
+  const { x, y, width } = (await highlights.boundingBox())!;
+  const middle = { x: x + width / 2, y: y + 12 };
+  await drag(page, middle, { ...middle, x: middle.x + 60 });
+  for (const key of ['2', 'ArrowRight', '3']) await page.keyboard.press(key);
+  await current('d');
+  expect(await page.getByRole('button', { name: '3星' }).getAttribute('aria-pressed')).toBe('true');
+
+  // Who has chosen a slider or a field has the keys there.
+  await highlights.click();
+  for (const key of ['ArrowLeft', 'ArrowLeft', 'ArrowLeft', '5']) await page.keyboard.press(key);
+  expect(Number(await highlights.getAttribute('aria-valuenow'))).toBeLessThan(0);
+  await field('高光').click();
+  await page.keyboard.press('4');
+  await page.keyboard.press('Escape');
+  expect(await page.getByRole('button', { name: '4星' }).getAttribute('aria-pressed')).toBe('false');
+
+  await page.getByRole('img', { name: '效果图' }).click();
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('ArrowLeft');
+  await current('a');
+  expect(await page.getByRole('button', { name: '2星' }).getAttribute('aria-pressed')).toBe('true');
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('ArrowLeft');
+  await current('c');
+});
+
 test('removing the open photo takes its edit along and opens its neighbour', async () => {
   await cell('e').click();
   await expect.poll(shownGrey).toBe(GREYS.e);

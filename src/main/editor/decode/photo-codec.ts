@@ -100,17 +100,19 @@ export async function readSamples(
   const shrink = (image: Sharp) =>
     image.resize({ width: longEdge, height: longEdge, fit: 'inside', kernel: 'cubic' });
 
+  const asSamples = (data: Buffer) =>
+    deep ? new Uint16Array(data.buffer, data.byteOffset, data.length / 2) : data;
+
   let read;
   if (shrinks && hasAlpha) {
     // Scaled together with its alpha, a picture would lose the colours of what is transparent.
     const { data, info } = await toSamples(picture);
     const { width, height } = info;
-    read = await toSamples(shrink(sharp(data, { raw: { width, height, channels: 3 } })));
+    read = await toSamples(shrink(sharp(asSamples(data), { raw: { width, height, channels: 3 } })));
   } else {
     read = await toSamples(shrinks ? shrink(picture) : picture);
   }
 
   const { data, info } = read;
-  const samples = deep ? new Uint16Array(data.buffer, data.byteOffset, data.length / 2) : data;
-  return { width: info.width, height: info.height, samples, source: size };
+  return { width: info.width, height: info.height, samples: asSamples(data), source: size };
 }

@@ -1,3 +1,5 @@
+import { useEventListener } from '@vueuse/core';
+
 const KEYS_OF_THEIR_OWN = [
   'input',
   'textarea',
@@ -15,6 +17,12 @@ export function isEditableTarget(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest(KEYS_OF_THEIR_OWN) !== null;
 }
 
+const ARROWS_OF_THEIR_OWN = '[role="slider"], [role="radio"], [role="tab"], [data-arrows]';
+
+export function usesArrows(target: EventTarget | null): boolean {
+  return target instanceof Element && target.matches(ARROWS_OF_THEIR_OWN);
+}
+
 /**
  * For a press on the picture: the arrows go on from photo to photo, but what has keys of its own gives them back,
  * and what one was typing is done.
@@ -22,5 +30,22 @@ export function isEditableTarget(target: EventTarget | null): boolean {
 export function takeKeysBack(press: PointerEvent) {
   press.preventDefault();
   const { activeElement } = document;
-  if (activeElement instanceof HTMLElement && isEditableTarget(activeElement)) activeElement.blur();
+  if (isEditableTarget(activeElement) || usesArrows(activeElement)) (activeElement as HTMLElement).blur();
+}
+
+const DRAG_PX = 3;
+
+/**
+ * Who has clicked on a tab or dragged a slider is done with it, and the arrows go on from photo to photo. A slider
+ * that was only clicked has been chosen for the keyboard.
+ */
+export function keepKeysWithPhotos() {
+  let press = { x: 0, y: 0 };
+  useEventListener(window, 'pointerdown', ({ x, y }) => (press = { x, y }), { capture: true });
+  useEventListener(window, 'pointerup', ({ x, y }) => {
+    const { activeElement } = document;
+    if (!usesArrows(activeElement) || isEditableTarget(activeElement)) return;
+    const dragged = Math.hypot(x - press.x, y - press.y) > DRAG_PX;
+    if (dragged || !activeElement!.matches('[role="slider"]')) (activeElement as HTMLElement).blur();
+  });
 }

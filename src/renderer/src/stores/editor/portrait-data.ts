@@ -21,6 +21,13 @@ export function markPortraitMainStale() {
   portrait.mainEpoch++;
 }
 
+/** Another photo has other people. */
+export function forgetPortrait() {
+  portrait.skinAlpha = null;
+  portrait.bodyPose = null;
+  markPortraitMainStale();
+}
+
 export const slimsBody = (params: ProcessParams) => !isBodySlimIdentity(extractBodySlimParams(params));
 
 /** Whether a render needs the faces, the skin or the pose. */
