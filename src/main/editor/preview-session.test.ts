@@ -106,10 +106,10 @@ describe('opening', () => {
     await session.prefetchDecodedPreview(raw, 1024, choices);
     const opened = await session.openPreview(raw, 1024, choices);
     expect(opened.raw).toMatchObject({ decodeSource: 'libraw', wbMode: 'as_shot' });
-    const { matteKey } = activeSession()!;
+    const { photo } = activeSession()!.findings;
     await session.openPreview(photos[0], 1024);
     await session.openPreview(raw, 1024, { ...choices, rawSource: 'libraw', rawWbMode: 'as_shot' });
-    expect(activeSession()!.findings.photo).toBe(matteKey);
+    expect(activeSession()!.findings.photo).toBe(photo);
     expect(decode).toHaveBeenCalledTimes(2);
   });
 
