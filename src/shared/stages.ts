@@ -1,18 +1,16 @@
 import type { FindingName } from './findings';
-import { replacesSky } from './preview-settle-kind';
 import {
   BODY_SLIM_DEFAULTS,
   CLOTHING_BEAUTIFY_DEFAULTS,
   extractBodySlimParams,
   extractClothingBeautifyParams,
-  extractImageBeautifyParams,
   FACE_RESHAPE_DEFAULTS,
   FACE_RESHAPE_SCOPE_DEFAULTS,
   hasAnyFaceReshapeWork,
   IMAGE_BEAUTIFY_DEFAULTS,
   isBodySlimIdentity,
   isClothingBeautifyIdentity,
-  isImageBeautifyIdentity,
+  replacesSky,
   type ProcessParams,
 } from './process-params';
 
@@ -35,6 +33,9 @@ const isMoved =
   (...keys: (keyof Params)[]) =>
   (params: Params) =>
     keys.some((key) => Number(params[key] ?? 0) > 0);
+
+const changesBackground = (params: Params) =>
+  Boolean(params.bgReplaceColor) || isMoved('bgCleanupStrength', 'bgEvenLightStrength')(params);
 
 const TABLE = [
   {
@@ -88,8 +89,11 @@ const TABLE = [
   {
     name: 'image',
     keys: Object.keys(IMAGE_BEAUTIFY_DEFAULTS),
-    hasWork: (params) => !isImageBeautifyIdentity(extractImageBeautifyParams(params)),
-    needs: (params) => (replacesSky(params) ? ['person', 'sky'] : ['person']),
+    hasWork: (params) => changesBackground(params) || replacesSky(params),
+    needs: (params) => [
+      ...(changesBackground(params) ? (['person'] as const) : []),
+      ...(replacesSky(params) ? (['sky'] as const) : []),
+    ],
   },
   {
     name: 'local',
@@ -110,6 +114,9 @@ export type StageName = (typeof TABLE)[number]['name'];
 
 /** All steps of the edit, in the order in which they run. */
 export const STAGE_TABLE: readonly StageEntry[] = TABLE;
+
+export const hasWork = (stage: StageName, params: Params): boolean =>
+  STAGE_TABLE.some(({ name, hasWork }) => name === stage && hasWork(params));
 
 /** What an edit asks to be found in its photo, each thing once. */
 export function neededFindings(params: Params): FindingName[] {

@@ -6,10 +6,10 @@ import type { RenderRequest } from '#shared/portrait-geometry-protocol';
 import { SESSION_CHANGED, STALE_RENDER_REQUEST, type PreviewFrame } from '#shared/preview-session-types';
 import { contentText, stageForParamKey, type StageCacheKeyInput } from '#shared/preview-stage';
 import { getPreviewFeatureFlags } from '#shared/preview-quality';
-import { replacesSky } from '#shared/preview-settle-kind';
 import {
   extractImageBeautifyParams,
   isImageBeautifyIdentity,
+  replacesSky,
   type ProcessParams,
 } from '#shared/process-params';
 import { paramsForRawWbPreview } from '#shared/raw-wb-kelvin';

@@ -1,4 +1,4 @@
-import { replacesSky } from '#shared/preview-settle-kind';
+import { replacesSky } from '#shared/process-params';
 import { withoutModel } from './stage';
 
 export const imageStage = withoutModel(

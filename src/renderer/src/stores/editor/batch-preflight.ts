@@ -4,10 +4,10 @@ import {
   type BatchGeomPreflightSummary,
 } from '#shared/batch-export-types';
 import { defaultGeometry } from '#shared/editor-types';
-import { hasAnyFaceReshapeWork, type ProcessParams } from '#shared/process-params';
+import type { ProcessParams } from '#shared/process-params';
+import { hasWork } from '#shared/stages';
 import { captureLiveEdit, editedPhoto } from './live-edit';
 import { cachedPhotoEdit } from './photo-edit-cache';
-import { slimsBody } from './portrait-data';
 import { displayGeometry } from './render';
 
 const knownEdit = (photoId: string) =>
@@ -37,8 +37,8 @@ export function collectBatchGeomIssuesFor(
     const params = paramsFor(photoId);
     if (!params) continue;
     const edit = knownEdit(photoId);
-    if (hasAnyFaceReshapeWork(params) && !edit?.faceGeoms?.length) add(photoId, 'MISSING_FACE_GEOM');
-    if (slimsBody(params) && !edit?.bodyPose) add(photoId, 'MISSING_BODY_POSE');
+    if (hasWork('reshape', params) && !edit?.faceGeoms?.length) add(photoId, 'MISSING_FACE_GEOM');
+    if (hasWork('body', params) && !edit?.bodyPose) add(photoId, 'MISSING_BODY_POSE');
   }
   return summarizeBatchGeomIssues(issues);
 }

@@ -5,10 +5,10 @@ import type { PhotoEditSnapshot } from '#shared/photo-edit-types';
 import { photoSwitchSettleDelayMs, waitIfCurrent } from '#shared/photo-switch-stable';
 import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
 import { isOvertaken, type PreviewOpenResult } from '#shared/preview-session-types';
-import { replacesSky } from '#shared/preview-settle-kind';
-import { hasAnyFaceReshapeWork, type ProcessParams } from '#shared/process-params';
+import { replacesSky } from '#shared/process-params';
 import { rawDecodeOptions } from '#shared/raw-decode-options';
 import { clearRecentPreviewFrames } from '#shared/recent-preview-frame';
+import { neededFindings } from '#shared/stages';
 import { failureText } from '../../lib/failure-text';
 import { useLibraryStore } from '../library';
 import { useWorkspaceStore } from '../workspace';
@@ -223,7 +223,7 @@ async function showAdopted(photo: LibraryPhoto, current: () => boolean, hasFrame
     return;
   }
   state.photoSwitchPhase = 'restoring';
-  const facesWanted = needsFaces(state.params!);
+  const facesWanted = neededFindings(state.params!).includes('faces');
   if (facesWanted || state.autoColorApplied) logPhotoSwitchTrace('heavy-start', { photoId, gen });
   if (state.faceGeoms?.length) void ensureAutoFaceGroupTags();
   else if (facesWanted) void ensureFaceGeoms();
@@ -248,9 +248,6 @@ async function showAdopted(photo: LibraryPhoto, current: () => boolean, hasFrame
   state.photoSwitchPhase = null;
   if (sky) void applySky(photoId, current);
 }
-
-const needsFaces = (params: ProcessParams) =>
-  hasAnyFaceReshapeWork(params) || (params.skinRetouchStrength ?? 0) > 0;
 
 /** The matte takes long: until it is there, the photo shows without its new sky. */
 async function applySky(photoId: string, current: () => boolean) {

@@ -5,7 +5,7 @@ import { shouldPresentPreviewFrame } from '#shared/preview-frame-accept';
 import { unpackFrame } from '#shared/packed-frame';
 import { isOvertaken, type SentPreviewFrame } from '#shared/preview-session-types';
 import { previewSettleKind } from '#shared/preview-settle-kind';
-import { hasAnyFaceReshapeWork, type ProcessParams } from '#shared/process-params';
+import type { ProcessParams } from '#shared/process-params';
 import { buildReshapeEngineBinding } from '#shared/reshape-engine';
 import { failureText } from '../../lib/failure-text';
 import { freeMemory } from '../../lib/free-memory';
@@ -14,7 +14,7 @@ import { useWorkspaceStore } from '../workspace';
 import { counters } from './counters';
 import { editedPhoto, liveParams } from './live-edit';
 import { syncPortraitCachesToMain } from './portrait';
-import { needsPortraitData, slimsBody } from './portrait-data';
+import { needsPortraitData } from './portrait-data';
 import { state } from './state';
 
 interface Render {
@@ -147,7 +147,7 @@ function present(
 
   if (pass === 'settle') {
     const preferences = usePreviewPreferencesStore();
-    preferences.noteSettleDuration(state.lastRenderMs, settleKind(params));
+    preferences.noteSettleDuration(state.lastRenderMs, previewSettleKind(params));
     void preferences.checkMemoryPressure();
   }
   if (counters.lastSliderInputTs > 0) {
@@ -173,12 +173,6 @@ function imageOf(frame: SentPreviewFrame): ImageData {
   freeMemory(frame.packed.buffer);
   return new ImageData(pixels, width, height);
 }
-
-const settleKind = (params: ProcessParams) =>
-  previewSettleKind(params, {
-    faceReshapeActive: hasAnyFaceReshapeWork(params),
-    bodySlimActive: slimsBody(params),
-  });
 
 /** The frame on show stays. */
 function fail(failure: unknown, pass: PreviewPass) {
