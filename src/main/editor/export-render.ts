@@ -1,5 +1,6 @@
 import type { ColorGradeSafetyProfile } from '#shared/auto-color-types';
 import type { BodyPoseGeom } from '#shared/body-pose';
+import { displayedFrame, pictureToFrame, UNIT } from '#shared/displayed-frame';
 import { defaultGeometry, type EditGeometry, type RawDecodeOptions } from '#shared/editor-types';
 import type { FaceGeom } from '#shared/face-geom';
 import type { AiAesthetic } from '#shared/layered-color-grade';
@@ -10,7 +11,6 @@ import { paramsWithoutBakedRawWb } from '#shared/raw-wb-kelvin';
 import { framePicture, newFrame } from '#pellux-native';
 import { safetyProfileForStatelessExport } from './color-grade-safety';
 import { frameMemory, holdExportMemory, takeRgba } from './export/memory';
-import { framePortrait } from './export/framed-portrait';
 import { placementOf } from './geometry';
 import { gradeToRgba } from './render-common';
 import { matteModels } from './session/mattes';
@@ -128,7 +128,11 @@ async function renderNow(
       safetyProfile: safetyProfileForStatelessExport(facts),
       aiAesthetic: facts.aiAesthetic,
       personMask,
-      ...framePortrait(facts, source, geometry),
+      findings: {
+        faces: facts.faceGeoms?.length ? facts.faceGeoms : undefined,
+        pose: facts.bodyPose ?? undefined,
+      },
+      photoToBuffer: pictureToFrame(displayedFrame(source, geometry), UNIT),
       placement: {
         ...placementOf(framed, defaultGeometry()),
         sourceLongEdge: Math.max(source.width, source.height),

@@ -1,13 +1,17 @@
 import type { GradeToRgbaMetrics, PreviewStageReport, StageCacheKeyInput } from '#shared/preview-stage';
 import type { ProcessParams } from '#shared/process-params';
 import { lastRgbaQuantizeRanOffMain, quantizeSrgbToRgba8OffMain } from './quantize-rgba-worker-host';
+import { carryFurther } from './stages/carry';
 import { CACHED_STAGES, isCachedStage, type CachedStage, type StageCache } from './stages/stage-cache';
 import { STAGES } from './stages';
-import type { RenderContext, StageFrame } from './stages/stage';
+import { wholePhoto, type RenderContext, type StageFrame } from './stages/stage';
 
 export { applyColorGrade } from './apply-color-grade';
 
-export interface GradeContext extends RenderContext {
+type WholePhoto = ReturnType<typeof wholePhoto>;
+
+/** Unless it says otherwise, the buffer shows a whole photo. */
+export interface GradeContext extends Omit<RenderContext, keyof WholePhoto>, Partial<WholePhoto> {
   /** Of the open photo's session; an export has none. */
   cache?: { stages: StageCache; keys: StageCacheKeyInput };
 }
@@ -67,7 +71,12 @@ export async function gradeToRgba(
   const warnings = [...(hit?.warnings ?? [])];
   const lacked = new Set<string>();
 
-  const stageContext = cache ? { ...context, takeSpare: cache.stages.takeSpare } : context;
+  const stageContext: RenderContext = {
+    ...wholePhoto({ width, height }),
+    ...context,
+    ...(hit && { carry: hit.carry }),
+    ...(cache && { takeSpare: cache.stages.takeSpare }),
+  };
   const frame: StageFrame = { rgb: hit?.rgb ?? rgb, width, height, owned: false };
   for (const stage of STAGES.slice(STAGES.findIndex(({ name }) => name === hit?.stage) + 1)) {
     signal?.throwIfAborted();
@@ -76,6 +85,7 @@ export async function gradeToRgba(
       const result = await stage.run(frame, params, stageContext);
       addMetrics(metrics, result.metrics);
       if (result.warning) warnings.push(result.warning);
+      if (result.warp) stageContext.carry = carryFurther(stageContext.carry, result.warp);
       if (result.rgb && result.rgb !== before) {
         Object.assign(frame, { rgb: result.rgb, owned: true });
         if (owned) cache?.stages.giveBack(before);
@@ -83,7 +93,8 @@ export async function gradeToRgba(
       for (const part of result.lacked ?? []) lacked.add(part);
     }
     if (cache && isCachedStage(stage.name)) {
-      cache.stages.keep(stage.name, cache.keys, { rgb: frame.rgb, warnings: [...warnings] }, frame.owned);
+      const output = { rgb: frame.rgb, warnings: [...warnings], carry: stageContext.carry };
+      cache.stages.keep(stage.name, cache.keys, output, frame.owned);
       frame.owned = false;
     }
   }

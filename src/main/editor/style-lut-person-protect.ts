@@ -1,5 +1,6 @@
 import { clamp } from '#shared/clamp';
 import type { MattePlane } from '#shared/matte-types';
+import { planeValueAt } from '#shared/plane-value';
 import type { ProcessParams } from '#shared/process-params';
 import { linearFromSrgb, srgbFromLinear } from '#shared/srgb';
 
@@ -35,7 +36,7 @@ export function compositeStyleLutPersonProtect(
   const mixed = new Float32Array(background);
   for (let y = 0, i = 0; y < height; y++) {
     for (let x = 0; x < width; x++) {
-      const share = sample(mask, (x + 0.5) / width, (y + 0.5) / height);
+      const share = clamp(planeValueAt(mask, (x + 0.5) / width, (y + 0.5) / height), 0, 1);
       for (const end = i + 3; i < end; i++) {
         if (share === 1) mixed[i] = person[i]!;
         else if (share > 0 && person[i] !== background[i]) {
@@ -46,16 +47,4 @@ export function compositeStyleLutPersonProtect(
     }
   }
   return mixed;
-}
-
-function sample({ data, width, height }: MattePlane, u: number, v: number): number {
-  const x = u * width - 0.5;
-  const y = v * height - 0.5;
-  const left = Math.floor(x);
-  const top = Math.floor(y);
-  const at = (column: number, row: number) =>
-    data[clamp(row, 0, height - 1) * width + clamp(column, 0, width - 1)];
-  const across = (row: number) => at(left, row) + (at(left + 1, row) - at(left, row)) * (x - left);
-  const share = across(top) + (across(top + 1) - across(top)) * (y - top);
-  return clamp(share, 0, 1);
 }

@@ -124,11 +124,14 @@ async function gradeSession(session: Session, params: ProcessParams, pass: Pass)
       ...placementOf(frame, displayGeometry ?? defaultGeometry()),
       fileLongEdge: Math.max(sourceSize.width, sourceSize.height),
     },
-    skinAlpha: session.skinAlpha,
-    faceGeoms: session.faceGeoms,
-    bodyPose: session.bodyPose,
-    skyMatte: session.skyMatte,
-    clothingMatte: session.clothingMatte,
+    findings: {
+      faces: session.faceGeoms.length > 0 ? session.faceGeoms : undefined,
+      pose: session.bodyPose ?? undefined,
+      person: session.personMask ?? undefined,
+      sky: session.skyMatte ?? undefined,
+      skin: session.skinAlpha ?? undefined,
+      clothing: session.clothingMatte ?? undefined,
+    },
   };
   if (flags.previewStageCache) {
     context.cache = { stages, keys: stageKeys(session, frame, graded, context, look) };

@@ -4,6 +4,7 @@ import {
   type PreviewStageName,
   type StageCacheKeyInput,
 } from '#shared/preview-stage';
+import type { Carry } from './carry';
 
 /** The stages whose output later renders start from, and all that it depends on. */
 export const CACHED_STAGES = {
@@ -19,6 +20,8 @@ export interface CachedOutput {
   rgb: Float32Array;
   /** What the stages up to this one had to tell the user. */
   warnings: string[];
+  /** What they did to the shapes in the picture. */
+  carry: Carry;
 }
 
 /**

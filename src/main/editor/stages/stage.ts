@@ -1,22 +1,24 @@
-import type { BodyPoseGeom } from '#shared/body-pose';
+import { scaling, type AffineMap } from '#shared/affine-map';
 import type { ColorGradeOptions } from '#shared/color-grade-types';
-import type { FaceGeom } from '#shared/face-geom';
-import type { ClothingMatte, MattePlane, SkinAlphaGridLike } from '#shared/matte-types';
+import { UNIT } from '#shared/displayed-frame';
+import type { Findings } from '#shared/findings';
 import type { RgbFrame } from '#shared/pixel-frames';
 import type { PreviewPass } from '#shared/portrait-geometry-protocol';
 import type { GradeToRgbaMetrics } from '#shared/preview-stage';
 import type { ProcessParams } from '#shared/process-params';
+import type { Size } from '#shared/rect';
 import type { ReshapeEngineBinding } from '#shared/reshape-engine';
+import { AS_FOUND, type Carry, type Warp } from './carry';
 
 /** What a render knows of its picture beside the pixels; a stage that misses its part leaves the picture as is. */
 export interface RenderContext extends ColorGradeOptions {
   pass?: PreviewPass;
   reshapeEngine?: ReshapeEngineBinding | null;
-  faceGeoms?: readonly FaceGeom[];
-  skinAlpha?: SkinAlphaGridLike | null;
-  bodyPose?: BodyPoseGeom | null;
-  skyMatte?: MattePlane | null;
-  clothingMatte?: ClothingMatte | null;
+  /** On the whole photo. To where they lie by now, `carry` takes them; from there, `photoToBuffer`. */
+  findings: Findings;
+  carry: Carry;
+  /** From fractions of the whole photo to the buffer's pixels, whatever part of it the buffer shows. */
+  photoToBuffer: AffineMap;
   /** Ends a render that nobody waits for any more. */
   signal?: AbortSignal;
   /** Gives way to all other work of the machine. */
@@ -26,6 +28,13 @@ export interface RenderContext extends ColorGradeOptions {
   /** For the finished pixels of a large picture. Without it they are made apart from the frame's memory. */
   rgba?: Uint8ClampedArray<ArrayBuffer>;
 }
+
+/** Of a buffer that shows a whole photo, in which nothing was found. */
+export const wholePhoto = (buffer: Size): Pick<RenderContext, 'findings' | 'carry' | 'photoToBuffer'> => ({
+  findings: {},
+  carry: AS_FOUND,
+  photoToBuffer: scaling(UNIT, buffer),
+});
 
 export interface StageFrame extends RgbFrame {
   /**
@@ -39,6 +48,8 @@ export interface StageFrame extends RgbFrame {
 export interface StageResult {
   /** Absent where it left the picture as it is. */
   rgb?: Float32Array;
+  /** When things are no longer where they were: the findings follow, for all later stages. */
+  warp?: Warp;
   metrics?: Partial<GradeToRgbaMetrics>;
   /** For the user, when a part of the edit could not be applied. */
   warning?: string | null;

@@ -4,6 +4,7 @@ import type { FramePlacement } from '#shared/color-grade-types';
 import type { ProcessParams } from '#shared/process-params';
 import type { StageName } from '#shared/stages';
 import { STAGES } from '.';
+import { wholePhoto } from './stage';
 
 const WIDTH = 480;
 const HEIGHT = 360;
@@ -42,12 +43,14 @@ test.each<[StageName, Partial<ProcessParams>]>([
     toFrame: translation(0, 0),
     sourceLongEdge: 6000,
   };
-  const run = async (rgb: Float32Array, width: number, height: number, toFrame = placement.toFrame) =>
-    (await stage.run({ rgb, width, height, owned: false }, params, { placement: { ...placement, toFrame } }))
-      .rgb!;
+  const context = { ...wholePhoto({ width: WIDTH, height: HEIGHT }), placement };
+  const run = async (rgb: Float32Array, width: number, height: number, toFrame = placement.toFrame) => {
+    const piece = { ...context, placement: { ...placement, toFrame } };
+    return (await stage.run({ rgb, width, height, owned: false }, params, piece)).rgb!;
+  };
   const whole = await run(picture, WIDTH, HEIGHT);
 
-  const reach = stage.reach(params, { placement });
+  const reach = stage.reach(params, context);
   const [x, y, width, height] = [150, 100, 60, 40];
   const [left, top] = [x - reach, y - reach];
   const padded = { width: width + 2 * reach, height: height + 2 * reach };
