@@ -94,6 +94,8 @@ const TABLE = [
       ...(changesBackground(params) ? (['person'] as const) : []),
       ...(replacesSky(params) ? (['sky'] as const) : []),
     ],
+    // A local slider moves without all that comes before.
+    cached: true,
   },
   {
     name: 'local',
@@ -115,8 +117,14 @@ export type StageName = (typeof TABLE)[number]['name'];
 /** All steps of the edit, in the order in which they run. */
 export const STAGE_TABLE: readonly StageEntry[] = TABLE;
 
-export const hasWork = (stage: StageName, params: Params): boolean =>
-  STAGE_TABLE.some(({ name, hasWork }) => name === stage && hasWork(params));
+const ownerOf = new Map(TABLE.flatMap(({ name, keys }) => keys.map((key: string) => [key, name] as const)));
+
+export const stageOfParam = (key: string): StageName => ownerOf.get(key) ?? 'color';
+
+export const ownParams = (stage: StageName, params: Params): Params =>
+  Object.fromEntries(Object.entries(params).filter(([key]) => stageOfParam(key) === stage));
+
+export const stageEntry = (stage: StageName): StageEntry => STAGE_TABLE.find(({ name }) => name === stage)!;
 
 /** What an edit asks to be found in its photo, each thing once. */
 export function neededFindings(params: Params): FindingName[] {

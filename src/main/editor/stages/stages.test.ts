@@ -2,8 +2,11 @@ import { expect, test } from 'vitest';
 import { translation } from '#shared/affine-map';
 import type { FramePlacement } from '#shared/color-grade-types';
 import type { ProcessParams } from '#shared/process-params';
+import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
 import type { StageName } from '#shared/stages';
+import { gradeToRgba, lastGradeToRgbaMetrics } from '../render-common';
 import { STAGES } from '.';
+import { applyEdit } from './apply-edit';
 import { wholePhoto } from './stage';
 
 const WIDTH = 480;
@@ -63,4 +66,19 @@ test.each<[StageName, Partial<ProcessParams>]>([
   const core = cut(piece, padded.width, reach, reach, width, height);
   const apart = cut(whole, WIDTH, x, y, width, height).map((value, i) => Math.abs(value - core[i]));
   expect(Math.max(...apart)).toBeLessThan(1e-4);
+});
+
+const isSame = (a: ArrayBufferView, b: ArrayBufferView) =>
+  Buffer.from(a.buffer).equals(Buffer.from(b.buffer));
+
+test('an edit in floats is that of the bytes, and leaves no trace', async () => {
+  const params = { exposure: 0.4, lensDistortion: 0.3 };
+  const given = picture.slice();
+  const { pixels } = await gradeToRgba(picture, WIDTH, HEIGHT, params);
+  const metrics = lastGradeToRgbaMetrics();
+  const { rgb, owned } = await applyEdit({ rgb: picture, width: WIDTH, height: HEIGHT }, params);
+  expect(owned).toBe(true);
+  expect(isSame(quantizeSrgbF32ToRgba8(rgb, WIDTH, HEIGHT), pixels)).toBe(true);
+  expect(lastGradeToRgbaMetrics()).toBe(metrics);
+  expect(isSame(picture, given)).toBe(true);
 });

@@ -5,7 +5,7 @@ import {
 } from '#shared/batch-export-types';
 import { defaultGeometry } from '#shared/editor-types';
 import type { ProcessParams } from '#shared/process-params';
-import { hasWork } from '#shared/stages';
+import { stageEntry } from '#shared/stages';
 import { captureLiveEdit, editedPhoto } from './live-edit';
 import { cachedPhotoEdit } from './photo-edit-cache';
 import { displayGeometry } from './render';
@@ -37,8 +37,8 @@ export function collectBatchGeomIssuesFor(
     const params = paramsFor(photoId);
     if (!params) continue;
     const edit = knownEdit(photoId);
-    if (hasWork('reshape', params) && !edit?.faceGeoms?.length) add(photoId, 'MISSING_FACE_GEOM');
-    if (hasWork('body', params) && !edit?.bodyPose) add(photoId, 'MISSING_BODY_POSE');
+    if (stageEntry('reshape').hasWork(params) && !edit?.faceGeoms?.length) add(photoId, 'MISSING_FACE_GEOM');
+    if (stageEntry('body').hasWork(params) && !edit?.bodyPose) add(photoId, 'MISSING_BODY_POSE');
   }
   return summarizeBatchGeomIssues(issues);
 }
