@@ -38,6 +38,11 @@ test.each([
   ['"d:\\\\Users\\\\li hua\\\\a"', '"d:\\\\Users\\\\<redacted>\\\\a"'],
   ["open '/home/wang/照片/a.jpg'", "open '/home/<redacted>/照片/a.jpg'"],
   ['file:///Users/wang/a', 'file:///Users/<redacted>/a'],
+  ['at f (file:///home/wang/a.js:3:1)', 'at f (file:///home/<redacted>/a.js:3:1)'],
+  ["open '/home/li hua/照片 1/a.jpg'", "open '/home/<redacted>/照片 1/a.jpg'"],
+  ['/home/wang and /var/home/li are gone', '/home/<redacted> and /var/home/<redacted> are gone'],
+  ['from /media/li hua/SD/a.jpg', 'from /media/<redacted>/SD/a.jpg'],
+  ['/run/media/wang/SD', '/run/media/<redacted>/SD'],
   [
     '/data/Users/shared and https://x.example/home/page',
     '/data/Users/shared and https://x.example/home/page',

@@ -98,8 +98,12 @@ function newDiagnosticId(): string {
 export function redactUserPaths(text: string): string {
   return text
     .replace(/([a-z]:[\\/]+Users[\\/]+)[^\\/:*?"<>|\r\n]+/gi, '$1<redacted>')
-    .replace(/(^|[^\w.:\\/-])(\/(?:home|Users)\/)[^/\s:"'<>|]+/g, '$1$2<redacted>');
+    .replace(POSIX_USER, '<redacted>');
 }
+
+/** A name may hold blanks; without a "/" after it, nobody can tell them from the blank behind it. */
+const POSIX_USER =
+  /(?<=(?:^|file:\/\/|[^\w.:\\/-])\/(?:(?:var\/)?home|Users|(?:run\/)?media)\/)(?:[^/:"'<>|\r\n]*[^/\s:"'<>|](?=\/)|[^/\s:"'<>|]+)/g;
 
 interface AiDiagnostic {
   diagnosticId: string;

@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { chmod, mkdir } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ShellFolders } from './port';
@@ -29,6 +30,15 @@ export function findFolders(name: string): ShellFolders {
     data: join(env.XDG_DATA_HOME || join(home, '.local', 'share'), name),
     cache: join(env.XDG_CACHE_HOME || join(home, '.cache'), name),
   };
+}
+
+/** What lies there tells of the user and of everyone on the photos: no other user of the machine may look in. */
+export async function keepToUser(folder: string) {
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  // One of an earlier version is open to all. Another's folder, or a drive that knows no rights, serves as it is.
+  await chmod(folder, 0o700).catch((error) =>
+    console.error('[shell] the folder stays open to others:', error),
+  );
 }
 
 /** Linux desktops name the user's folders in the user's language. */

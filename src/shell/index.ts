@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { errorMessage } from '#shared/error-message';
 import { withinTime } from './closing';
 import { systemDesktop, type Desktop } from './desktop';
-import { findFolders } from './folders';
+import { findFolders, keepToUser } from './folders';
 import type { DesktopShell, GraphicsDevice, ShellOptions } from './port';
 import { createSchemes } from './schemes';
 import { becomeOnlyInstance } from './single-instance';
@@ -24,6 +24,8 @@ export async function openDesktopShell({ name, title }: ShellOptions): Promise<D
   let window: BrowserWindow | null = null;
   let ending: Promise<never> | null = null;
 
+  await keepToUser(folders.data);
+  await keepToUser(folders.cache);
   const instance = await becomeOnlyInstance(folders.data, () => {
     if (ending) return 'closing';
     window?.raise().catch((error) => console.error('[shell] the window could not be raised:', error));

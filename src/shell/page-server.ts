@@ -21,7 +21,7 @@ export interface PageServer {
   /** Known to the injected script alone. */
   readonly secret: string;
   readonly connection: ShellConnection;
-  /** Settles when the page has shown the secret for the first time. */
+  /** Settles when the page has come in for the first time. */
   readonly connected: Promise<void>;
   /** The page waits until the shell has prepared the window, and finds this storage. */
   letPageIn(storage: PageAreas): void;
@@ -85,41 +85,33 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
     }
   }
 
-  const sockets = new WebSocketServer({
-    noServer: true,
+  /** Whoever has no secret is refused before a payload, which has no limit, is read. */
+  const isPage = (request: IncomingMessage) =>
+    isOurs(request) &&
+    request.headers.origin === origin &&
+    request.headers['sec-websocket-protocol'] === secret;
+
+  new WebSocketServer({
+    server,
     perMessageDeflate: false,
     maxPayload: 0,
-  });
-
-  server.on('upgrade', (request, stream, head) => {
-    if (!isOurs(request) || request.headers.origin !== origin) {
-      stream.end('HTTP/1.1 403 Forbidden\r\n\r\n');
-      return;
-    }
-    sockets.handleUpgrade(request, stream, head, (candidate) => {
-      candidate.binaryType = 'arraybuffer';
-      candidate.on('error', (error) => console.error('[shell] the page connection failed:', error));
-      candidate.once('message', (first, isBinary) => {
-        if (socket || isBinary || textOf(first) !== secret) return candidate.close(1008);
-        accept(candidate, stream);
-      });
-    });
-  });
-
-  function accept(page: WebSocket, stream: Duplex) {
+    verifyClient: ({ req }: { req: IncomingMessage }) => isPage(req),
+  }).on('connection', (page, request) => {
+    // One that was reloaded may be here before the connection that it had is closed, and has its last words.
     socket = page;
-    tcp = stream;
+    tcp = request.socket;
+    page.binaryType = 'arraybuffer';
+    page.on('error', (error) => console.error('[shell] the page connection failed:', error));
     page.on('message', (data, isBinary) => {
       if (!isBinary) hearWish(...readWish(Buffer.from(data as ArrayBuffer)));
       else if (hearMessage) hearMessage(data as ArrayBuffer);
       else unheard.push(data as ArrayBuffer);
     });
     page.on('close', () => {
-      socket = null;
-      tcp = null;
+      if (socket === page) socket = tcp = null;
     });
     pageConnected();
-  }
+  });
 
   return {
     origin,
@@ -162,10 +154,6 @@ function readWish(message: Buffer): Parameters<WishListener> {
   const lineEnd = message.indexOf('\n');
   const end = lineEnd < 0 ? message.length : lineEnd;
   return [JSON.parse(message.toString('utf8', 0, end)) as PageWish, message.subarray(end + 1)];
-}
-
-function textOf(data: unknown): string {
-  return Buffer.from(data as ArrayBuffer).toString();
 }
 
 function refuse(response: ServerResponse, status: number) {

@@ -17,6 +17,7 @@ export async function openVisit(
   { address, finishedAddress, width, height, trustedKeys = [], mayShow }: PageVisit,
   openOutside: (address: string) => void,
 ): Promise<OpenVisit> {
+  if (!mayShow(address)) throw new Error('这个页面的地址不可信，没有打开。');
   const browser = await startBrowser('about:blank', { width, height }, trustArguments(trustedKeys));
   const { devTools } = browser;
   let isFinished = false;

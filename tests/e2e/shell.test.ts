@@ -6,7 +6,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
-import { WebSocket } from 'ws';
 import type { ShellPage } from '../../src/shell/page/port';
 import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
 import { buildShellPage } from '../support/shell-page/build';
@@ -169,7 +168,7 @@ describe('an open window', () => {
   });
 
   test('refuses everyone but its page', async () => {
-    const { origin, port } = new URL(app.page.url());
+    const { port } = new URL(app.page.url());
     const status = (headers: Record<string, string>, path = '/') =>
       new Promise((resolve, reject) =>
         request({ host: '127.0.0.1', port, path, headers }, (response) =>
@@ -183,16 +182,6 @@ describe('an open window', () => {
     expect(await status({ origin: 'https://other.example' })).toBe(403);
     expect(await status({}, '/scheme?address=pellux-asset://x/script.js')).toBe(403);
     expect(await status({}, '/..%2f..%2fpackage.json')).toBe(403);
-
-    const closing = (from: string, firstMessage: string) =>
-      new Promise((resolve) => {
-        const socket = new WebSocket(origin.replace('http', 'ws'), { origin: from });
-        socket.on('open', () => socket.send(firstMessage));
-        socket.on('error', () => {});
-        socket.on('close', resolve);
-      });
-    expect(await closing('https://other.example', 'x')).toBe(1006);
-    expect(await closing(origin, 'not the secret')).toBe(1008);
   });
 
   test('is raised by a second start, which ends at once', async () => {
@@ -248,7 +237,7 @@ describe('what the page stored', () => {
     await vi.waitFor(() => expect(() => process.kill(browser, 0)).toThrow('ESRCH'), 10_000);
 
     app = await launchApp({ entry, dataDir });
-    expect(await stored(app)).toEqual(['二', '二', 'ready 2']);
+    await expect.poll(() => stored(app)).toEqual(['二', '二', 'ready 2']);
     await app.quit();
     await removeDataDir(dataDir);
   });

@@ -19,6 +19,11 @@ async function authorization(): Promise<PanAuthorization> {
   return (await studio.ask<PanAuthorization>('pan/authorization', { method: 'POST', token })).data!;
 }
 
+test('no window opens for an address that it may not show', async () => {
+  const options = { width: 760, height: 720, mayShow: (address: string) => address.startsWith('https:') };
+  await expect(openVisit({ ...options, address: 'data:text/html,x' }, () => {})).rejects.toThrow('不可信');
+});
+
 test('the drive has a window of its own; links away from it open outside, and closing it binds nothing', async () => {
   const outside = vi.fn();
   const visit = async () => {

@@ -3,7 +3,9 @@ import { join } from 'node:path';
 /** Each album keeps a folder of its own, also beside another album of the same name. */
 export function defaultAlbumFolder(pictures: string, albumName: string, albumId?: number): string {
   const name = folderName(albumName);
-  return join(pictures, 'Orvane Tavio', albumId ? `${name} (${albumId})` : name);
+  // A text could lead out of the folder.
+  const hasId = albumId && Number.isSafeInteger(albumId);
+  return join(pictures, 'Orvane Tavio', hasId ? `${name} (${albumId})` : name);
 }
 
 /** What any of the systems takes as the name of a folder. */

@@ -1,7 +1,13 @@
 import type { AuthResult } from '#shared/auth-types';
 import type { RequestHandlers } from '#shared/bridge/channels';
-import type { CloudAlbumSummary, CloudLinkSnapshot, DeletedCloudAlbum } from '#shared/cloud-link-types';
-import type { CloudAlbumDetail } from '#shared/cloud-album-types';
+import type { AlbumCategory, CloudAlbumDetail } from '#shared/cloud-album-types';
+import type {
+  CloudAlbumSummary,
+  CloudLinkSnapshot,
+  DeletedCloudAlbum,
+  PhotoMetaPage,
+} from '#shared/cloud-link-types';
+import { isRecord } from '#shared/is-record';
 import type { DesktopShell } from '#shell/port';
 import type { HeldSession } from '../auth/held-session';
 import type { AlbumService } from '../net/album-service';
@@ -38,23 +44,35 @@ export function cloudLinkHandlers({ service, session, shell }: CloudLinkOptions)
     'cloudLink:pickDownloadDir': (albumName) =>
       dialogs.openFolder({ title: `选择「${albumName}」的本地文件夹`, startIn: folders.pictures }),
 
-    'cloudLink:listAlbums': (token, scope) =>
-      service.ask<CloudAlbumSummary[]>('pc/retouch/albums', {
-        token,
-        query: { scope: scope === 'all' ? 'all' : 'manual' },
-      }),
+    'cloudLink:listAlbums': async (token, scope) =>
+      withData(
+        await service.ask<CloudAlbumSummary[]>('pc/retouch/albums', {
+          token,
+          query: { scope: scope === 'all' ? 'all' : 'manual' },
+        }),
+        (albums) => recordsOf(albums, isAlbum),
+      ),
     'cloudLink:findAlbum': ({ token, albumId }) =>
       service.ask<CloudAlbumDetail>('album/detail', { token, query: { albumId } }),
     'cloudLink:joinAlbumByInviteCode': ({ token, inviteCode }) =>
       service.ask<{ message?: string }>('album/join', { method: 'POST', token, body: { inviteCode } }),
-    'cloudLink:listDeletedAlbums': ({ token }) =>
-      service.ask<DeletedCloudAlbum[]>('album/deleted', { token }),
+    'cloudLink:listDeletedAlbums': async ({ token }) =>
+      withData(await service.ask<DeletedCloudAlbum[]>('album/deleted', { token }), (albums) =>
+        recordsOf(albums, isAlbum),
+      ),
     'cloudLink:trashCloudAlbum': forAlbum('album/trash'),
     'cloudLink:restoreDeletedAlbum': forAlbum('album/restore'),
     'cloudLink:purgeDeletedAlbum': forAlbum('album/purge'),
-    'cloudLink:listAlbumCategories': forAlbum('album/categories'),
+    'cloudLink:listAlbumCategories': async (request) =>
+      withData<AlbumCategory[]>(await forAlbum('album/categories')(request), (categories) =>
+        recordsOf(categories),
+      ),
     'cloudLink:moveToCategory': forAlbum('album/moveToCategory'),
-    'cloudLink:listPhotoMeta': forAlbum('pc/retouch/photoMeta/list'),
+    'cloudLink:listPhotoMeta': async (request) =>
+      withData<PhotoMetaPage>(await forAlbum('pc/retouch/photoMeta/list')(request), (page) => {
+        const list = recordsOf(page.list, ({ fileName }) => typeof fileName === 'string');
+        return list && { ...page, list };
+      }),
     'cloudLink:batchUpdatePhotoMeta': forAlbum('pc/retouch/photoMeta/update'),
 
     // An album can be bound once the service has one.
@@ -66,3 +84,24 @@ export function cloudLinkHandlers({ service, session, shell }: CloudLinkOptions)
     'cloudLink:upload': () => NOT_BOUND,
   } satisfies Partial<RequestHandlers>;
 }
+
+/** Data that is not of the form gives none, which is a failure to the page. */
+const withData = <Data>(
+  { data, ...answer }: AuthResult<Data>,
+  map: (data: Data) => Data | undefined,
+): AuthResult<Data> => {
+  const mapped = data && map(data);
+  return mapped === undefined ? answer : { ...answer, data: mapped };
+};
+
+/** The page relies on each of them: one that is no such record would hide the others. */
+const recordsOf = <Item extends object>(
+  list: readonly (Item | null)[],
+  isWhole: (item: Item) => boolean = () => true,
+): Item[] | undefined =>
+  Array.isArray(list)
+    ? list.filter((item): item is Item => isRecord(item) && isWhole(item as Item))
+    : undefined;
+
+const isAlbum = ({ albumId, albumName }: Pick<CloudAlbumSummary, 'albumId' | 'albumName'>) =>
+  Number.isSafeInteger(albumId) && typeof albumName === 'string';

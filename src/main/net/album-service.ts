@@ -9,6 +9,8 @@ import { pinnedAgent } from './tls-pinning';
 
 /** A screen has its answer or its failure text within 15 seconds, also when it asks for the configuration first. */
 const TIMEOUT_MS = 10_000;
+/** Far above any answer; one without an end would fill the memory. */
+const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
 
 export interface ServiceRequest {
   method?: 'GET' | 'POST';
@@ -73,7 +75,7 @@ export function createAlbumService({ hosts, deviceId }: AlbumServiceOptions): Al
       const signal = AbortSignal.timeout(request.timeoutMs ?? TIMEOUT_MS);
       try {
         const answer = await Promise.race([send(path, request, signal), aborted(signal)]);
-        const envelope = readEnvelope<Data>(await text(answer));
+        const envelope = readEnvelope<Data>(await text(limited(answer)));
         if (!envelope) throw new Error(`not an envelope, status ${answer.statusCode}`);
         const newToken = answer.headers[NEW_TOKEN_HEADER];
         return {
@@ -89,6 +91,16 @@ export function createAlbumService({ hosts, deviceId }: AlbumServiceOptions): Al
       }
     },
   };
+}
+
+/** Leaving the loop ends the connection. */
+async function* limited(answer: AsyncIterable<Buffer>) {
+  let bytes = 0;
+  for await (const chunk of answer) {
+    bytes += chunk.length;
+    if (bytes > MAX_ANSWER_BYTES) throw new Error('the answer is too long');
+    yield chunk;
+  }
 }
 
 /** Only then is another address tried: never after a certificate was refused. */

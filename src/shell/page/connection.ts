@@ -9,9 +9,9 @@ export type Shell = ShellPage['connection'] & {
 };
 
 export function connectToShell(secret: string): Shell {
-  const socket = new WebSocket(`ws://${location.host}/`);
+  const socket = new WebSocket(`ws://${location.host}/`, secret);
   socket.binaryType = 'arraybuffer';
-  const unsent: (string | Uint8Array<ArrayBuffer>)[] = [secret];
+  const unsent: (string | Uint8Array<ArrayBuffer>)[] = [];
   const unheard: ArrayBuffer[] = [];
   let hearMessage: ((message: ArrayBuffer) => void) | null = null;
   let hearReply: (reply: ShellReply) => void = () => {};

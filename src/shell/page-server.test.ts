@@ -1,0 +1,49 @@
+import { once } from 'node:events';
+import { connect } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, expect, test } from 'vitest';
+import { WebSocket } from 'ws';
+import { startPageServer } from './page-server';
+import { createSchemes } from './schemes';
+
+const server = await startPageServer(import.meta.filename, createSchemes());
+afterAll(server.close);
+const { origin, secret } = server;
+const { host, hostname, port } = new URL(origin);
+
+test.each([
+  ['no secret', undefined, origin],
+  ['another secret', 'x', origin],
+  ['a page of elsewhere', secret, 'https://other.example'],
+])('%s: no connection that could bring a payload', async (_, shown, from) => {
+  const socket = new WebSocket(`ws://${host}/`, shown, { origin: from });
+  await expect(once(socket, 'open')).rejects.toThrow('401');
+});
+
+test('one who is refused and hangs up does no harm', async () => {
+  // An error that nobody hears would end this process.
+  for (let time = 0; time < 10; time++) {
+    const socket = connect(Number(port), hostname);
+    await once(socket, 'connect');
+    socket.write(`GET / HTTP/1.1\r\nHost: ${host}\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n`);
+    await sleep(time % 3);
+    socket.resetAndDestroy();
+  }
+  await sleep(50);
+});
+
+test('a reloaded page is answered, and the last words of the one before are heard', async () => {
+  const heard: string[] = [];
+  server.connection.onMessage((message) => heard.push(Buffer.from(message).toString()));
+  const before = new WebSocket(`ws://${host}/`, secret, { origin });
+  await once(before, 'open');
+  const page = new WebSocket(`ws://${host}/`, secret, { origin });
+  await once(page, 'open');
+  before.send(Buffer.from('last'));
+  before.close();
+  await once(before, 'close');
+  server.connection.send([Buffer.from('answer')]);
+  const [answer] = await once(page, 'message');
+  expect([String(answer), ...heard]).toEqual(['answer', 'last']);
+  page.close();
+});
