@@ -1,4 +1,5 @@
 import type { FindingName } from './findings';
+import { isLocalLayerEffectIdentity } from './local-adjustment';
 import {
   BODY_SLIM_DEFAULTS,
   CLOTHING_BEAUTIFY_DEFAULTS,
@@ -24,6 +25,8 @@ export interface StageEntry<Name extends string = StageName> {
   hasWork(params: Params): boolean;
   /** What it asks to be found in the photo, once it has work. */
   needs(params: Params): readonly FindingName[];
+  /** It has work without them, too: no frame waits for them. */
+  goesWithout?: boolean;
   /** Later renders may start from its output. */
   cached?: boolean;
 }
@@ -46,6 +49,7 @@ const TABLE = [
     // A look spares people.
     needs: ({ styleLutPath, styleLutIntensity = 0 }) =>
       styleLutPath && styleLutIntensity > 0 ? ['person'] : [],
+    goesWithout: true,
     cached: true,
   },
   {
@@ -100,7 +104,8 @@ const TABLE = [
   {
     name: 'local',
     keys: ['localAdjustments'],
-    hasWork: ({ localAdjustments = [] }) => localAdjustments.some(({ enabled }) => enabled),
+    hasWork: ({ localAdjustments = [] }) =>
+      localAdjustments.some((layer) => layer.enabled && !isLocalLayerEffectIdentity(layer)),
     needs: nothing,
   },
   {

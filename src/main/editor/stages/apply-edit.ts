@@ -1,7 +1,7 @@
 import type { RgbFrame } from '#shared/pixel-frames';
 import type { GradeToRgbaMetrics } from '#shared/preview-stage';
 import type { ProcessParams } from '#shared/process-params';
-import type { StageName } from '#shared/stages';
+import type { StageEntry, StageName } from '#shared/stages';
 import { STAGES } from '.';
 import { carryFurther } from './carry';
 import { stageCacheKeys, type CachedOutput, type StageCache } from './stage-cache';
@@ -57,7 +57,7 @@ export async function applyEdit(
 
   for (const stage of STAGES.slice(next)) {
     context.signal?.throwIfAborted();
-    if (stage.hasWork(params)) {
+    if (stage.hasWork(params) && !isWithoutSubject(stage, params, context)) {
       const { rgb: before, owned } = frame;
       const start = performance.now();
       const {
@@ -87,6 +87,12 @@ export async function applyEdit(
   }
   const skipped = new Set(STAGES.slice(0, next).map(({ name }) => name));
   return { ...frame, ...told, times, metrics, skipped };
+}
+
+/** Nothing that the stage works on is in the picture. */
+function isWithoutSubject(stage: StageEntry, params: Partial<ProcessParams>, { findings }: RenderContext) {
+  const needs = stage.needs(params);
+  return !stage.goesWithout && needs.length > 0 && needs.every((name) => findings[name] === null);
 }
 
 const timeIn = (metrics: Partial<GradeToRgbaMetrics>): number =>

@@ -69,7 +69,9 @@ export interface Stage {
 }
 
 /** A stage whose model the application doesn't have: the picture stays as it is, and the user is told. */
-export const withoutModel = (lacked: (params: Partial<ProcessParams>) => string): Stage => ({
+export const withoutModel = (
+  lacked: (params: Partial<ProcessParams>, context: RenderContext) => readonly string[],
+): Stage => ({
   reach: () => 0,
-  run: async (_frame, params) => ({ lacked: [lacked(params)] }),
+  run: async (_frame, params, context) => ({ lacked: lacked(params, context) }),
 });
