@@ -21,7 +21,9 @@ type Params = Partial<ProcessParams>;
 export interface StageEntry<Name extends string = StageName> {
   name: Name;
   /** The parameters that are its own. All that no step names are the colour's, so that no new one is overlooked. */
-  keys: readonly string[];
+  keys: readonly (keyof Params)[];
+  /** With which part of an edit they go along to other photos. */
+  category: 'color' | 'portrait' | 'image' | 'clothing';
   hasWork(params: Params): boolean;
   /** What it asks to be found in the photo, once it has work. */
   needs(params: Params): readonly FindingName[];
@@ -31,11 +33,16 @@ export interface StageEntry<Name extends string = StageName> {
   cached?: boolean;
 }
 
+const keysOf = <Section extends object>(defaults: Section) => Object.keys(defaults) as (keyof Section)[];
 const nothing = () => [];
+
+type Strength = {
+  [Key in keyof Params]-?: Params[Key] extends number | undefined ? Key : never;
+}[keyof Params];
 const isMoved =
-  (...keys: (keyof Params)[]) =>
+  (...keys: Strength[]) =>
   (params: Params) =>
-    keys.some((key) => Number(params[key] ?? 0) > 0);
+    keys.some((key) => (params[key] ?? 0) > 0);
 
 const changesBackground = (params: Params) =>
   Boolean(params.bgReplaceColor) || isMoved('bgCleanupStrength', 'bgEvenLightStrength')(params);
@@ -44,6 +51,7 @@ const TABLE = [
   {
     name: 'color',
     keys: [],
+    category: 'color',
     // The engine itself hands back a frame that it has nothing to do on.
     hasWork: () => true,
     // A look spares people.
@@ -55,6 +63,7 @@ const TABLE = [
   {
     name: 'retouch',
     keys: ['skinRetouchStrength'],
+    category: 'portrait',
     hasWork: isMoved('skinRetouchStrength'),
     // Eyes and lips are no skin.
     needs: () => ['skin', 'faces'],
@@ -62,6 +71,7 @@ const TABLE = [
   {
     name: 'faceFix',
     keys: ['deoilStrength', 'darkCircleStrength', 'neckSmoothStrength'],
+    category: 'portrait',
     hasWork: isMoved('deoilStrength', 'darkCircleStrength', 'neckSmoothStrength'),
     needs: () => ['skin', 'faces'],
     cached: true,
@@ -69,30 +79,35 @@ const TABLE = [
   {
     name: 'whiten',
     keys: ['skinWhitenStrength', 'skinRosyStrength'],
+    category: 'portrait',
     hasWork: isMoved('skinWhitenStrength', 'skinRosyStrength'),
     needs: () => ['skin', 'faces'],
   },
   {
     name: 'reshape',
-    keys: Object.keys({ ...FACE_RESHAPE_DEFAULTS, ...FACE_RESHAPE_SCOPE_DEFAULTS }),
+    keys: keysOf({ ...FACE_RESHAPE_DEFAULTS, ...FACE_RESHAPE_SCOPE_DEFAULTS }),
+    category: 'portrait',
     hasWork: hasAnyFaceReshapeWork,
     needs: () => ['faces'],
   },
   {
     name: 'body',
-    keys: Object.keys(BODY_SLIM_DEFAULTS),
+    keys: keysOf(BODY_SLIM_DEFAULTS),
+    category: 'portrait',
     hasWork: (params) => !isBodySlimIdentity(extractBodySlimParams(params)),
     needs: () => ['pose'],
   },
   {
     name: 'clothing',
-    keys: Object.keys(CLOTHING_BEAUTIFY_DEFAULTS),
+    keys: keysOf(CLOTHING_BEAUTIFY_DEFAULTS),
+    category: 'clothing',
     hasWork: (params) => !isClothingBeautifyIdentity(extractClothingBeautifyParams(params)),
     needs: () => ['clothing'],
   },
   {
     name: 'image',
-    keys: Object.keys(IMAGE_BEAUTIFY_DEFAULTS),
+    keys: keysOf(IMAGE_BEAUTIFY_DEFAULTS),
+    category: 'image',
     hasWork: (params) => changesBackground(params) || replacesSky(params),
     needs: (params) => [
       ...(changesBackground(params) ? (['person'] as const) : []),
@@ -104,6 +119,7 @@ const TABLE = [
   {
     name: 'local',
     keys: ['localAdjustments'],
+    category: 'color',
     hasWork: ({ localAdjustments = [] }) =>
       localAdjustments.some((layer) => layer.enabled && !isLocalLayerEffectIdentity(layer)),
     needs: nothing,
@@ -112,6 +128,7 @@ const TABLE = [
     // After all that works with masks: those lie on the picture as it was taken.
     name: 'lens',
     keys: ['lensDistortion'],
+    category: 'color',
     hasWork: ({ lensDistortion = 0 }) => lensDistortion !== 0,
     needs: nothing,
   },
@@ -122,7 +139,9 @@ export type StageName = (typeof TABLE)[number]['name'];
 /** All steps of the edit, in the order in which they run. */
 export const STAGE_TABLE: readonly StageEntry[] = TABLE;
 
-const ownerOf = new Map(TABLE.flatMap(({ name, keys }) => keys.map((key: string) => [key, name] as const)));
+const ownerOf = new Map<string, StageName>(
+  STAGE_TABLE.flatMap(({ name, keys }) => keys.map((key) => [key, name])),
+);
 
 export const stageOfParam = (key: string): StageName => ownerOf.get(key) ?? 'color';
 
