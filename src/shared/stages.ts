@@ -151,7 +151,14 @@ export const ownParams = (stage: StageName, params: Params): Params =>
 export const stageEntry = (stage: StageName): StageEntry => STAGE_TABLE.find(({ name }) => name === stage)!;
 
 /** What an edit asks to be found in its photo, each thing once. */
-export function neededFindings(params: Params): FindingName[] {
-  const working = STAGE_TABLE.filter((stage) => stage.hasWork(params));
+export function neededFindings(params: Params, stages = STAGE_TABLE): FindingName[] {
+  const working = stages.filter((stage) => stage.hasWork(params));
   return [...new Set(working.flatMap((stage) => stage.needs(params)))];
 }
+
+/** What of it a frame waits for. A look shows at once, and spares people once they are found. */
+export const awaitedFindings = (params: Params): FindingName[] =>
+  neededFindings(
+    params,
+    STAGE_TABLE.filter(({ goesWithout }) => !goesWithout),
+  );

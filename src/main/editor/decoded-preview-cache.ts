@@ -1,6 +1,5 @@
 import type { DecodedPreview, DecodedPreviewKeyInput } from '#shared/decode-types';
-import { RAW_DECODE_DEFAULTS } from '#shared/editor-types';
-import { isRawFile } from '#shared/photo-files';
+import { countingRawOptions } from './decode/decode-identity';
 
 /** Whole float frames of up to 128 MB, so only a few; the machine's memory decides how many. */
 const DEFAULT_MAX_ENTRIES = 2;
@@ -17,12 +16,8 @@ interface Entry {
 /** Least recently used first. */
 const entries = new Map<string, Entry>();
 
-/** The development's choices count only where there is a development. */
 export function decodedPreviewCacheKey(input: DecodedPreviewKeyInput): string {
-  const developed = isRawFile(input.sourcePath) && input.rawSource === 'libraw';
-  const { rawSource, rawWbMode, lensCorrect, denoiseMode, wbTemperature, wbTint } = developed
-    ? input
-    : RAW_DECODE_DEFAULTS;
+  const { rawSource, rawWbMode, lensCorrect, denoiseMode, wbTemperature, wbTint } = countingRawOptions(input);
   const raw = [rawSource, rawWbMode, lensCorrect, denoiseMode, wbTemperature, wbTint];
   return JSON.stringify([input.sourcePath, input.longEdge, input.fileTag, ...raw]);
 }

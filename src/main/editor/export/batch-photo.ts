@@ -7,6 +7,7 @@ import { rawDecodeOptions } from '#shared/raw-decode-options';
 import type { PreparedPhoto } from '../batch-export';
 import { AUTO_COLOR_MISSING, renderSource } from '../export-render';
 import { openSource } from '../decode/source-decoder';
+import { findingsOfFile } from '../findings/photo-findings';
 
 type Grade = Pick<BatchExportRequest, 'mode' | 'params' | 'geometry'> & { recipe?: BatchGradeRecipe | null };
 
@@ -26,14 +27,14 @@ export async function prepareBatchPhoto(
   if (plan.manualDelta) throw new Error(AUTO_COLOR_MISSING);
 
   const rawDecode = rawDecodeOptions({ ...edit, params: plan.params ?? undefined });
-  const facts = {
+  const findings = await findingsOfFile(sourcePath, rawDecode, {
     faceGeoms: deserializeFaceGeoms(edit?.faceGeoms),
     bodyPose: deserializeBodyPose(edit?.bodyPose),
-  };
+  });
   // Last: once it is open, it has to be read or dropped.
   const source = await openSource(sourcePath, rawDecode);
   return {
-    render: () => renderSource(source, plan.params ?? {}, plan.geometry ?? defaultGeometry(), facts),
+    render: () => renderSource(source, plan.params ?? {}, plan.geometry ?? defaultGeometry(), findings),
     drop: source.drop,
   };
 }

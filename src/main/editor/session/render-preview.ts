@@ -5,13 +5,9 @@ import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
 import type { RenderRequest } from '#shared/portrait-geometry-protocol';
 import { SESSION_CHANGED, STALE_RENDER_REQUEST, type PreviewFrame } from '#shared/preview-session-types';
 import { getPreviewFeatureFlags } from '#shared/preview-quality';
-import {
-  extractImageBeautifyParams,
-  isImageBeautifyIdentity,
-  replacesSky,
-  type ProcessParams,
-} from '#shared/process-params';
+import { replacesSky, type ProcessParams } from '#shared/process-params';
 import { paramsForRawWbPreview } from '#shared/raw-wb-kelvin';
+import { awaitedFindings, neededFindings } from '#shared/stages';
 import { safetyProfileForAutoColorBase } from '../color-grade-safety';
 import { lensCorrectWarning } from '../decode-raw';
 import { buildDragProxyFromRgb } from '../drag-proxy';
@@ -19,7 +15,7 @@ import { placementOf } from '../geometry';
 import { quantizeSrgbToRgba8OffMain } from '../quantize-rgba-worker-host';
 import { gradeToRgba, type GradeContext } from '../render-common';
 import { isRenderRequestCurrent, noteRenderRequestStarted } from '../render-request-state';
-import { ensureHairMatte, ensureSkyMatte } from './mattes';
+import { ensureFindings, ensureSkyMatte } from './mattes';
 import { activeSession, NO_SESSION, sessionFor, type Session } from './state';
 
 /** Ends the work of the newest request as soon as another one makes it useless. */
@@ -37,8 +33,8 @@ export async function renderPreview(params: ProcessParams, request?: RenderReque
   }
   const signal = request && newest.signal;
 
-  const matteWarning =
-    request?.previewPass === 'drag' ? undefined : await ensureMattes(session, params, request);
+  if (request?.previewPass !== 'drag') await findForFrame(session, params, request?.deferHeavyMattes);
+  const awaits = session.findings.missing(neededFindings(params));
   const { width, height, pixels, report, warnings } = await gradeSession(session, params, {
     ...request,
     signal,
@@ -48,12 +44,14 @@ export async function renderPreview(params: ProcessParams, request?: RenderReque
   if (session !== activeSession()) throw new Error(SESSION_CHANGED);
   session.lastReport = report;
   const lensWarning = lensCorrectWarning(session.preview.raw, session.raw.lensCorrect);
-  const told = [...warnings, matteWarning, lensWarning].filter(Boolean);
+  const skyWarning = replacesSky(params) && lacksSkyRuntime(session) && RUNTIME_MISSING_WARNING;
+  const told = [...warnings, skyWarning, lensWarning].filter(Boolean);
   return {
     width,
     height,
     pixels,
     ...(told.length > 0 && { previewWarning: told.join('；') }),
+    ...(awaits.length > 0 && { awaits }),
     ...(request && {
       renderRequestId: request.renderRequestId,
       paramsRevision: request.paramsRevision,
@@ -72,20 +70,19 @@ export async function renderOriginalPreview(): Promise<PreviewFrame> {
   return { width, height, pixels, sourcePath: session.sourcePath };
 }
 
-async function ensureMattes(
-  session: Session,
-  params: ProcessParams,
-  request?: RenderRequest,
-): Promise<string | undefined> {
-  if (isImageBeautifyIdentity(extractImageBeautifyParams(params))) return undefined;
-  const person = ensureHairMatte(session);
-  const sky = replacesSky(params) ? ensureSkyMatte(session) : undefined;
-  await person;
-  if (!sky || !request?.deferHeavyMattes || session.skyMatte) return sky;
-  // The sky goes on being computed for a later frame.
+async function findForFrame(session: Session, params: ProcessParams, deferHeavyMattes = false) {
+  const needed = awaitedFindings(params);
+  const sky = needed.includes('sky') ? ensureSkyMatte(session) : undefined;
+  await ensureFindings(session, ...needed.filter((name) => name !== 'sky'));
+  if (!sky || !deferHeavyMattes || session.findings.known.sky !== undefined) return sky;
+  // It goes on being looked for, for a later frame.
   logPhotoSwitchTrace('sky-deferred', { w: session.preview.width, h: session.preview.height });
-  return undefined;
 }
+
+const RUNTIME_MISSING_WARNING = '换天空未生效：安装包缺少独立 Node 运行时';
+
+const lacksSkyRuntime = ({ findings }: Session) =>
+  /ENOENT|failed to spawn/.test(String(findings.failureOf('sky')));
 
 interface Pass extends Partial<Pick<RenderRequest, 'previewPass' | 'reshapeEngine' | 'displayGeometry'>> {
   signal?: AbortSignal;
@@ -111,19 +108,11 @@ async function gradeSession(session: Session, params: ProcessParams, pass: Pass)
     signal: pass.signal,
     safetyProfile: safetyProfileForAutoColorBase(autoColorBase),
     aiAesthetic: autoColorBase?.aiAesthetic ?? null,
-    ...(session.personMask && { personMask: session.personMask }),
     placement: {
       ...placementOf(frame, displayGeometry ?? defaultGeometry()),
       fileLongEdge: Math.max(sourceSize.width, sourceSize.height),
     },
-    findings: {
-      faces: session.faceGeoms.length > 0 ? session.faceGeoms : undefined,
-      pose: session.bodyPose ?? undefined,
-      person: session.personMask ?? undefined,
-      sky: session.skyMatte ?? undefined,
-      skin: session.skinAlpha ?? undefined,
-      clothing: session.clothingMatte ?? undefined,
-    },
+    findings: session.findings.known,
   };
   if (flags.previewStageCache) context.cache = stages;
 
