@@ -2,6 +2,22 @@ import js from '@eslint/js';
 import vue from 'eslint-plugin-vue';
 import ts from 'typescript-eslint';
 
+/** Imports that would turn the direction between folders round. */
+const directions = [
+  ['src/renderer/src/{lib,utils}', '/(ui|stores|components)(/|$)'],
+  ['src/renderer/src/ui', '/(stores|components)(/|$)'],
+  ['src/renderer/src/stores', '/(ui|components)(/|$)'],
+  ['src/main/library', '/editor/(?!decode/)'],
+].map(([folder, regex]) => ({
+  files: [`${folder}/**`],
+  rules: {
+    'no-restricted-imports': [
+      'error',
+      { patterns: [{ regex, message: 'ARCHITECTURE.md tells which folder may use which.' }] },
+    ],
+  },
+}));
+
 export default ts.config(
   { ignores: ['out', 'native/build', 'dist', '.cache'] },
   js.configs.recommended,
@@ -28,6 +44,7 @@ export default ts.config(
       eqeqeq: ['error', 'always', { null: 'ignore' }],
     },
   },
+  ...directions,
   {
     files: ['**/*.js', '**/*.mjs'],
     languageOptions: {

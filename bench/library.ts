@@ -2,8 +2,8 @@ import { copyFile, link, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os';
 import { basename, join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { LibraryTasks } from '../src/main/library/library-tasks';
-import { createWorkerProcess } from '../src/main/library/worker-process';
+import { libraryTasks } from '../src/main/library/library-tasks';
+import { createWorkerProcess } from '../src/main/worker-process';
 import type { Benchmark, Row } from './measure';
 import { openApp } from './open-app';
 import { photograph } from './photograph';
@@ -13,7 +13,7 @@ const THUMBNAILS = 320;
 const PROJECT_PHOTOS = 30_000;
 
 const startProcess = (threads: number) =>
-  createWorkerProcess<LibraryTasks>(resolve('out/main/library-worker.js'), threads);
+  createWorkerProcess(resolve('out/main/library-worker.js'), libraryTasks, { threads, background: true });
 
 export const library: Benchmark = {
   name: 'library',
@@ -42,7 +42,7 @@ async function scan(folder: string): Promise<Row> {
   const values = [];
   for (let round = 0; round < 5; round++) {
     const start = performance.now();
-    const { photos } = await run('scanFolder', folder);
+    const { photos } = await run('scanFolder', [folder]);
     if (photos.length !== SCANNED_FILES) throw new Error(`the scan found ${photos.length} files`);
     values.push(performance.now() - start);
   }
@@ -58,11 +58,11 @@ async function thumbnails(folder: string): Promise<Row> {
   for (let i = 16; i < THUMBNAILS; i++) await link(paths[i % 16], (paths[i] = join(folder, `${i}.jpg`)));
 
   const run = startProcess(8);
-  await run('renderThumbnail', first, 480, 82);
+  await run('renderThumbnail', [first, 480, 82]);
   const values = [];
   for (let round = 0; round < 3; round++) {
     const start = performance.now();
-    await Promise.all(paths.map((path) => run('renderThumbnail', path, 480, 82)));
+    await Promise.all(paths.map((path) => run('renderThumbnail', [path, 480, 82])));
     values.push((performance.now() - start) / paths.length);
   }
   return {

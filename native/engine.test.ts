@@ -18,6 +18,10 @@ function colourful() {
   return Float32Array.from({ length: WIDTH * HEIGHT * 3 }, (_, i) => ((i * 7919) % 1009) / 1008);
 }
 
+/** Vitest takes seconds for so many numbers. */
+const isSame = (a: Float32Array, b: Float32Array) =>
+  a.length === b.length && a.every((value, i) => value === b[i]);
+
 async function expose(colour: number[], exposure: number) {
   return [...(await processColorGradeBundle(Float32Array.from(colour), colour.length / 3, 1, { exposure }))];
 }
@@ -108,11 +112,11 @@ describe('the engine', () => {
     const rgb = memory.subarray(5);
     rgb.set(colourful());
     const graded = await processColorGradeBundle(rgb, WIDTH, HEIGHT, { exposure: 0.3 });
-    expect(rgb).toEqual(colourful());
+    expect(isSame(rgb, colourful())).toBe(true);
 
     const into = new Float32Array(rgb.length);
     expect(await processColorGradeBundle(rgb, WIDTH, HEIGHT, { exposure: 0.3 }, { into })).toBe(into);
-    expect(into).toEqual(graded);
+    expect(isSame(into, graded)).toBe(true);
     const inPlace = processColorGradeBundle(rgb, WIDTH, HEIGHT, { exposure: 0.3 }, { into: rgb });
     await expect(inPlace).rejects.toThrow(TypeError);
 

@@ -1,4 +1,3 @@
-import { errorMessage } from '#shared/error-message';
 import { systemErrorText } from '#shared/system-error-text';
 import { installOrtUncaughtGuard } from './editor/onnx-runtime-loader';
 
@@ -8,7 +7,7 @@ installOrtUncaughtGuard();
 import('./index').catch(async (error: unknown) => {
   console.error('[boot] main process failed to start:', error);
   const { systemDesktop } = await import('#shell/desktop/index');
-  const reason = systemErrorText(errorMessage(error));
+  const reason = systemErrorText(error);
   const text = reason ? `应用未能启动：${reason}。` : '应用未能启动，请重新安装或联系客服。';
   await systemDesktop()
     .dialogs.message({ title: 'Orvane Tavio', text, kind: 'error' })

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { classifyAiError, formatAiDiagnosticText, redactUserPaths } from './ai-runtime';
+import { errorOf } from './error-message';
 
 const dllFailure =
   'A dynamic link library (DLL) initialization routine failed. C:\\Users\\王小明\\app\\onnxruntime_binding.node';
@@ -23,6 +24,7 @@ describe('a failed AI operation is told by a code and its fixed text', () => {
     [new Error('not a valid Win32 application (193)'), 'AI_ARCH_MISMATCH', false],
     [new Error('ENOENT: no such file auto_color_lut_predictor.onnx'), 'AI_MODEL_MISSING', false],
     [new Error('ENOENT: no such file photo.jpg'), 'AI_INIT_FAILED', false],
+    [errorOf({ message: 'Protobuf parsing failed', code: 'AI_MODEL_MISSING' }), 'AI_MODEL_MISSING', false],
     [new Error('Failed to initialize DirectML GPU execution provider'), 'AI_GPU_FAILED', false],
     [undefined, 'AI_INIT_FAILED', false],
   ])('%s', (error, code, canRepair) => {

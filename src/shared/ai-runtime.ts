@@ -1,3 +1,6 @@
+import { errorCode } from './error-message';
+import { isOneOf } from './is-one-of';
+
 /** What the user reads about a failed AI operation; no raw error text is ever shown. */
 export const AI_USER_COPY = {
   AI_RUNTIME_MISSING: {
@@ -48,7 +51,7 @@ export interface AiHealth {
   diagnosticId?: string;
 }
 
-/** The first whose words stand in an error or in one of its causes. */
+/** For errors without such a code: the first whose words stand in one or in its causes. */
 const FAILURE_SIGNS: readonly [AiFailureCode, RegExp][] = [
   ['AI_GPU_FAILED', /DirectML GPU execution provider/i],
   ['AI_MODEL_MISSING', /ENOENT: no such file.*\.onnx/is],
@@ -64,9 +67,11 @@ const FAILURE_SIGNS: readonly [AiFailureCode, RegExp][] = [
 const REPAIRABLE: readonly AiFailureCode[] = ['AI_RUNTIME_MISSING', 'AI_DLL_MISSING'];
 
 export function classifyAiError(error: unknown): AiFailure {
+  const code = errorCode(error);
+  if (isOneOf(Object.keys(AI_USER_COPY) as AiFailureCode[], code)) return aiFailure(code);
   const texts = textsOfError(error);
-  const code = FAILURE_SIGNS.find(([, sign]) => texts.some((text) => sign.test(text)))?.[0];
-  return aiFailure(code ?? 'AI_INIT_FAILED');
+  const sign = FAILURE_SIGNS.find(([, words]) => texts.some((text) => words.test(text)));
+  return aiFailure(sign?.[0] ?? 'AI_INIT_FAILED');
 }
 
 export function aiFailure(code: AiFailureCode): AiFailure {

@@ -10,7 +10,7 @@ export class StaleJobError extends Error {
   }
 }
 
-/** Also of an error that has crossed the bridge, where only its text is left. */
+/** Also of an error that has crossed the bridge, where its text still tells. */
 export function isStaleJobError(error: unknown): boolean {
   if (error instanceof StaleJobError) return true;
   return errorMessage(error).includes(STALE_OPEN_REQUEST);

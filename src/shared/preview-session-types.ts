@@ -46,7 +46,7 @@ export const STALE_RENDER_REQUEST = 'STALE_RENDER_REQUEST';
 export const SESSION_MISMATCH = 'SESSION_MISMATCH';
 export const SESSION_CHANGED = 'active session changed while rendering';
 
-/** Such an error is none for the user. Of one that has crossed the bridge, only the text is left. */
+/** Such an error is none for the user. Of one that has crossed the bridge, the text still tells. */
 export function isOvertaken(failure: unknown): boolean {
   const text = errorMessage(failure);
   return (

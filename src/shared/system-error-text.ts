@@ -1,3 +1,5 @@
+import { errorCode } from './error-message';
+
 /** By the codes of the system's errors. */
 const TEXTS: Record<string, string> = {
   EACCES: '没有读写权限',
@@ -9,7 +11,5 @@ const TEXTS: Record<string, string> = {
   EIO: '磁盘读写出错',
 };
 
-/** What the user reads in place of the system's own words. Other processes pass on the message alone. */
-export function systemErrorText(message: string): string | undefined {
-  return TEXTS[/^(E[A-Z]+): /.exec(message)?.[1] ?? ''];
-}
+/** What the user reads in place of the system's own words. */
+export const systemErrorText = (error: unknown): string | undefined => TEXTS[errorCode(error) ?? ''];

@@ -25,10 +25,11 @@ beforeAll(async () => {
   target = join(app.dataDir, 'exported');
   const folder = join(app.dataDir, 'photos');
   await mkdir(folder);
-  const paths = ['a', 'b'].map((name) => join(folder, `${name}.jpg`));
+  const paths = ['a', 'b', 'c'].map((name) => join(folder, `${name}.jpg`));
   await sharp(PICTURE).jpeg({ quality: 95 }).toFile(paths[0]);
   // The camera was held upright: its file lies on its side and says so.
   await sharp(PICTURE).withMetadata({ orientation: 6 }).jpeg({ quality: 95 }).toFile(paths[1]);
+  await sharp(PICTURE).jpeg({ quality: 95 }).toFile(paths[2]);
   app.desktop.openFiles = () => paths;
   app.desktop.openFolder = () => target;
   await page.getByRole('button', { name: '打开照片' }).first().click();
@@ -56,9 +57,12 @@ async function difference(file: string) {
 }
 
 test('the files hold what the screen shows of turned, levelled and cropped photos', async () => {
-  await page.getByRole('tab', { name: '裁剪旋转' }).click();
-  await button('↻ 90°').click();
   const level = page.getByRole('slider', { name: '水平旋转', exact: true });
+  await cell('c').click();
+  await page.getByRole('tab', { name: '裁剪旋转' }).click();
+  for (let press = 0; press < 3; press++) await level.press('Shift+ArrowRight');
+  await cell('a').click();
+  await button('↻ 90°').click();
   for (let press = 0; press < 7; press++) await level.press('Shift+ArrowRight');
   await button('4:3').click();
   const corner = (await page.getByRole('button', { name: /^右下角/ }).boundingBox())!;
@@ -79,11 +83,26 @@ test('the files hold what the screen shows of turned, levelled and cropped photo
   await button('开始导出').click();
   await page.getByRole('dialog', { name: '导出列表' }).waitFor();
   await page.keyboard.press('Escape');
-  await page.getByText('完成：成功 2 张', { exact: true }).waitFor();
+  await page.getByText('完成：成功 3 张', { exact: true }).waitFor();
   await button('完成').click();
 
-  for (const name of ['a', 'b']) {
+  for (const name of ['a', 'b', 'c']) {
     await cell(name).click();
     await expect.poll(() => difference(join(target, `${name}.jpg`)), { message: name }).toBeLessThan(4);
   }
+});
+
+test('a look at the crop takes back neither the crop nor, with its keys, a slider', async () => {
+  await page.getByRole('tab', { name: '色彩调节' }).click();
+  await button('影调').click();
+  const exposure = page.getByRole('slider', { name: '曝光' });
+  await exposure.press('Shift+ArrowRight');
+  const value = await exposure.getAttribute('aria-valuenow');
+  const cropped = (await shown().boundingBox())!;
+
+  await page.getByRole('tab', { name: '裁剪旋转' }).click();
+  await page.keyboard.press('Control+z');
+  await page.getByRole('tab', { name: '色彩调节' }).click();
+  expect(await exposure.getAttribute('aria-valuenow')).toBe(value);
+  expect(await shown().boundingBox()).toEqual(cropped);
 });

@@ -1,5 +1,6 @@
 import type { DecodedPreview } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
+import { errorOf } from '#shared/error-message';
 import { builtProgram } from '../built-program';
 import { decodePreviewSource } from './decode-preview';
 import { startPreviewDecoder } from './decode/preview-decoder';
@@ -13,7 +14,7 @@ export interface DecodeRequest {
 
 export type DecodeReply =
   | ({ id: number; ok: true; rgb: Uint8Array } & Omit<DecodedPreview, 'rgb'>)
-  | { id: number; ok: false; error: string };
+  | { id: number; ok: false; error: string; code?: string };
 
 export interface DecodeChildEvents {
   spawn: [];
@@ -90,7 +91,7 @@ export function createDecodeHost(startChild: () => DecodeChildProcessLike, decod
     child.on('spawn', () => (spawned = true));
     child.on('message', (reply) => {
       const request = take(reply.id);
-      if (!reply.ok) return request?.reject(new Error(reply.error));
+      if (!reply.ok) return request?.reject(errorOf({ message: reply.error, code: reply.code }));
       const { id: _id, ok: _ok, rgb, ...decoded } = reply;
       request?.resolve({ ...decoded, rgb: viewOf(rgb) });
     });

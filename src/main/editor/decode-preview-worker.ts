@@ -1,4 +1,4 @@
-import { errorMessage } from '#shared/error-message';
+import { failureOf } from '#shared/error-message';
 import { decodeSamples, previewCap } from './decode-preview';
 import { FRAMES_FD } from './decode/fork-decoder';
 import { writeSamples } from './decode/frame-exchange';
@@ -14,7 +14,8 @@ async function answer({ id, slot, sourcePath, longEdge, options }: WorkerRequest
     const { samples, ...decoded } = await decodeSamples(sourcePath, previewCap(longEdge), options);
     reply = { id, ok: true, ...decoded, sampleBytes: await writeSamples(FRAMES_FD, slot, samples) };
   } catch (error) {
-    reply = { id, ok: false, error: errorMessage(error) };
+    const { message, code } = failureOf(error);
+    reply = { id, ok: false, error: message, code };
   }
   // The application may have ended meanwhile.
   process.send!(reply, undefined, undefined, () => {});

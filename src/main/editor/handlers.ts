@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { freeMemory } from '#pellux-native';
 import type { RequestHandlers } from '#shared/bridge/channels';
+import { errorOf } from '#shared/error-message';
 import { packFrame, packedLength } from '#shared/packed-frame';
 import type { ShellFolders } from '#shell/port';
 import { reportAiFailure } from '../ai/report-failure';
@@ -45,7 +46,7 @@ export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
     'editor:runAutoColor'(previewSessionId) {
       if (session.getPreviewSessionId()) session.sessionOfPhoto(previewSessionId);
       // There is no model to run yet.
-      return reportAiFailure(new Error('ENOENT: no such file auto_color_lut_predictor.onnx'));
+      return reportAiFailure(errorOf({ message: 'no auto colour model', code: 'AI_MODEL_MISSING' }));
     },
     'editor:clearAutoColor': session.clearAutoColor,
     ...editPresetHandlers(join(folders.data, 'edit-presets')),

@@ -55,6 +55,10 @@ test('the newest edit is the one that stays, and nothing else is left in the fol
   expect(readdirSync(folder)).toEqual(['a.json']);
 });
 
+test('a photo whose path is too long for the name of an edit file has no edit to delete', async () => {
+  await deletePhotoEdit(folder, photoIdForPath(`/照片/${'客'.repeat(80)}.jpg`));
+});
+
 test.each(['{"params": {"expo', '[]', '{"geometry": {}}'])(
   'an edit that can not be read (%s) is a failure, and is kept when the photo is edited again',
   async (text) => {

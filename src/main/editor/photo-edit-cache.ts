@@ -47,7 +47,10 @@ export async function findPhotoEdit(folder: string, photoId: string, sourcePath?
 export async function deletePhotoEdit(folder: string, photoId: string) {
   const file = photoEditFile(folder, photoId);
   return inTurn(file, async () => {
-    await rm(file, { force: true });
+    await rm(file, { force: true }).catch((error: NodeJS.ErrnoException) => {
+      // Such as the name that earlier versions would have made of a long path: it was never written.
+      if (error.code !== 'ENAMETOOLONG') throw error;
+    });
     readable.set(file, true);
   });
 }

@@ -44,11 +44,11 @@ export function libraryHandlers(
         filters: [{ name: '照片', extensions: PHOTO_EXTENSIONS }],
         multiple: true,
       });
-      return paths.length > 0 ? runScan('resolvePaths', paths) : null;
+      return paths.length > 0 ? runScan('resolvePaths', [paths]) : null;
     },
-    'library:scanFolder': (folder) => runScan('scanFolder', folder),
-    'library:resolvePaths': (paths) => runScan('resolvePaths', paths),
-    'library:projectRootFromDrop': (paths) => runScan('projectRootFromDrop', paths),
+    'library:scanFolder': (folder) => runScan('scanFolder', [folder]),
+    'library:resolvePaths': (paths) => runScan('resolvePaths', [paths]),
+    'library:projectRootFromDrop': (paths) => runScan('projectRootFromDrop', [paths]),
     'library:registerCovers': async (photos) => registry.replaceCovers(photos.filter(isPhotoRecord)),
 
     async 'library:readPhotoIndex'(projectId) {

@@ -63,7 +63,7 @@ export function serveThumbnails(registry: PhotoThumbRegistry, cacheFolder: strin
     const edge = url.searchParams.get('edge') === '640' ? 640 : 480;
     const { assetId, sourcePath } = found;
     try {
-      const modifiedAt = runScan('modifiedAt', sourcePath);
+      const modifiedAt = runScan('modifiedAt', [sourcePath]);
       const isSlow = await Promise.race([modifiedAt.then(() => false), sleep(SLOW_DRIVE_MS, true)]);
       if (isSlow) {
         const stored = await readFile(join(cacheFolder, thumbCacheFileName(assetId, edge))).catch(() => null);

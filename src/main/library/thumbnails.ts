@@ -111,7 +111,7 @@ async function isCurrent(path: string, sourceMtimeMs: number, longEdge: number):
 async function makeThumbnail(path: string, sourcePath: string, sourceMtimeMs: number, longEdge: number) {
   const picture =
     (await askSystem(sourcePath, longEdge)) ??
-    (await runThumbnail('renderThumbnail', sourcePath, longEdge, THUMB_JPEG_QUALITY));
+    (await runThumbnail('renderThumbnail', [sourcePath, longEdge, THUMB_JPEG_QUALITY]));
   const temporary = join(dirname(path), `${randomUUID()}.tmp`);
   try {
     await mkdir(dirname(path), { recursive: true });
@@ -129,7 +129,7 @@ async function makeThumbnail(path: string, sourcePath: string, sourceMtimeMs: nu
 }
 
 function trimCache(folder: string) {
-  runScan('trimFolder', folder, CACHE_MAX_BYTES).catch((error: unknown) =>
+  runScan('trimFolder', [folder, CACHE_MAX_BYTES]).catch((error: unknown) =>
     console.error('[library] the thumbnail cache could not be trimmed:', error),
   );
 }

@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from 'vitest';
 import type { EyeBlinkReply, EyeBlinkResult } from '../culling-types';
+import { systemErrorText } from '../system-error-text';
 import { channelEntries, type Api, type RequestChannel } from './channels';
 import { createLocalApi } from './connection';
 import { createBridgeRegistry } from './registry';
@@ -115,6 +116,13 @@ test.each<[string, () => unknown, string]>([
 ])('a handler that fails with %s rejects the call with its text', async (_what, handler, text) => {
   const call = serving('cloudLink:getSnapshot', handler).cloudLink.getSnapshot();
   await expect(call).rejects.toThrow(new RegExp(`^Error invoking remote method.*${text}`));
+});
+
+test('a failure that has a code keeps it on its way', async () => {
+  const full = Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
+  const { cloudLink } = serving('cloudLink:getSnapshot', () => Promise.reject(full));
+  const failure: unknown = await cloudLink.getSnapshot().catch((error: unknown) => error);
+  expect(systemErrorText(failure)).toBe('磁盘空间不足');
 });
 
 test('without a handler, only members that may be missing are missing', async () => {

@@ -1,4 +1,4 @@
-import { errorMessage } from '../error-message';
+import { errorOf, failureOf, type Failure } from '../error-message';
 import { buildApi, type BridgeTransport } from './api';
 import { joinBytes } from '../join-bytes';
 import type { Api } from './channels';
@@ -15,7 +15,7 @@ export interface BridgeConnection {
 type Message =
   | { kind: 'request'; id: number; channel: string; args: unknown[] }
   | { kind: 'answer'; id: number; value: unknown }
-  | { kind: 'failure'; id: number; message: string }
+  | ({ kind: 'failure'; id: number } & Failure)
   | { kind: 'push' | 'reply'; channel: string; payload: unknown };
 
 const send = (connection: BridgeConnection, message: Message) => connection.send(encodeMessage(message));
@@ -31,7 +31,7 @@ export function serveConnection(registry: BridgeRegistry, connection: BridgeConn
     try {
       send(connection, { kind: 'answer', id, value: await registry.answer(channel, args) });
     } catch (error) {
-      send(connection, { kind: 'failure', id, message: errorMessage(error) });
+      send(connection, { kind: 'failure', id, ...failureOf(error) });
     }
   }
   return registry.onPush((channel, payload) => send(connection, { kind: 'push', channel, payload }));
@@ -63,7 +63,7 @@ export function connectTransport(connection: BridgeConnection, page: PageEnd): B
       const call = waiting.get(message.id);
       waiting.delete(message.id);
       if (message.kind === 'answer') call?.resolve(message.value);
-      else call?.reject(new Error(remoteFailureText(call.channel, message.message)));
+      else call?.reject(errorOf({ ...message, message: remoteFailureText(call.channel, message.message) }));
     }
   });
 

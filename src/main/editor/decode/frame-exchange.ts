@@ -35,6 +35,7 @@ export function createFrameExchange() {
   const fd = openSync(file, 'wx+', 0o600);
   unlinkSync(file);
   const taken = new Set<number>();
+  let closed = false;
   return {
     /** For the child to inherit. */
     fd,
@@ -46,7 +47,9 @@ export function createFrameExchange() {
     },
     release(slot: number) {
       taken.delete(slot);
-      if (taken.size === 0) ftruncateSync(fd);
+      if (taken.size > 0) return;
+      if (closed) closeSync(fd);
+      else ftruncateSync(fd);
     },
     /** So many samples. They lie at the beginning of the memory given, which may be larger than asked for. */
     async read(
@@ -61,11 +64,22 @@ export function createFrameExchange() {
       if (sampleBytes === 4) return new Float32Array(buffer, 0, length);
       return sampleBytes === 2 ? new Uint16Array(buffer, 0, length) : bytes;
     },
-    close: () => closeSync(fd),
+    /** Once, at the end of the child; what it has answered can still be read until its slot is released. */
+    close() {
+      closed = true;
+      if (taken.size === 0) closeSync(fd);
+    },
   };
 }
 
 const newMemory = (bytes: number) => newFrame(Math.ceil(bytes / 4)).buffer;
+
+/** So many bytes. The memory may be larger. */
+export async function readParts(fd: number, slot: number, length: number): Promise<ArrayBuffer> {
+  const buffer = newMemory(length);
+  await readFrame(fd, slot, new Uint8Array(buffer, 0, length));
+  return buffer;
+}
 
 async function readFrame(fd: number, slot: number, frame: Uint8Array) {
   for (let at = 0; at < frame.length;) {
@@ -78,10 +92,19 @@ async function readFrame(fd: number, slot: number, frame: Uint8Array) {
 
 /** Answers the bytes of one sample. */
 export async function writeSamples(fd: number, slot: number, samples: Samples['samples']): Promise<number> {
-  const frame = new Uint8Array(samples.buffer, samples.byteOffset, samples.byteLength);
-  for (let at = 0; at < frame.length;) {
-    const size = Math.min(MAX_TRANSFER, frame.length - at);
-    at += (await writeBytes(fd, frame, at, size, slot * SLOT_BYTES + at)).bytesWritten;
-  }
+  await writeParts(fd, slot, [new Uint8Array(samples.buffer, samples.byteOffset, samples.byteLength)]);
   return samples.BYTES_PER_ELEMENT;
+}
+
+/** One after the other. */
+export async function writeParts(fd: number, slot: number, parts: readonly Uint8Array[]) {
+  let position = slot * SLOT_BYTES;
+  for (const part of parts) {
+    for (let at = 0; at < part.length;) {
+      const size = Math.min(MAX_TRANSFER, part.length - at);
+      const { bytesWritten } = await writeBytes(fd, part, at, size, position);
+      at += bytesWritten;
+      position += bytesWritten;
+    }
+  }
 }

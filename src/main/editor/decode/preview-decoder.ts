@@ -26,23 +26,18 @@ export function startPreviewDecoder(program: string): DecodeChildProcessLike {
   const events = new EventEmitter<DecodeChildEvents>();
   child.on('spawn', () => events.emit('spawn'));
   child.on('error', (error) => events.emit('error', error));
-  let reading = 0;
-  let ended = false;
-  const closeAtEnd = () => {
-    if (ended && reading === 0) frames.close();
-  };
   child.on('exit', (code, signal) => {
     events.emit('exit', code, signal);
-    ended = true;
-    closeAtEnd();
+    frames.close();
+    slots.forEach(frames.release);
+    slots.clear();
   });
   child.on('message', async (message) => {
-    // An answer may still arrive then, but its pixels are gone.
-    if (ended) return;
     const reply = message as WorkerReply;
-    const slot = slots.get(reply.id)!;
+    const slot = slots.get(reply.id);
+    // An answer may still arrive after the end, but its pixels are gone.
+    if (slot === undefined) return;
     slots.delete(reply.id);
-    reading++;
     try {
       if (!reply.ok) return void events.emit('message', reply);
       const { sampleBytes, ...decoded } = reply;
@@ -54,9 +49,7 @@ export function startPreviewDecoder(program: string): DecodeChildProcessLike {
     } catch (error) {
       events.emit('error', error as Error);
     } finally {
-      reading--;
       frames.release(slot);
-      closeAtEnd();
     }
   });
   return {

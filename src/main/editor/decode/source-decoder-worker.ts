@@ -1,4 +1,4 @@
-import { errorMessage } from '#shared/error-message';
+import { failureOf } from '#shared/error-message';
 import type { SourceReply, SourceRequest } from './source-decoder';
 import { decodeSamples } from '../decode-preview';
 import { FRAMES_FD } from './fork-decoder';
@@ -13,7 +13,7 @@ async function answer({ sourcePath, options }: SourceRequest) {
     const { samples, ...decoded } = await decodeSamples(sourcePath, Infinity, options);
     reply = { ok: true, ...decoded, sampleBytes: await writeSamples(FRAMES_FD, 0, samples) };
   } catch (error) {
-    reply = { ok: false, error: errorMessage(error) };
+    reply = { ok: false, failure: failureOf(error) };
   }
   // The application may have ended meanwhile.
   process.send!(reply, undefined, undefined, () => {});

@@ -1,5 +1,6 @@
 import type { DecodedPreview } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
+import { errorCode, errorOf, type Failure } from '#shared/error-message';
 import { builtProgram } from '../../built-program';
 import { lowerPriority } from '../../lower-priority';
 import { decodeSamples } from '../decode-preview';
@@ -13,7 +14,7 @@ export interface SourceRequest {
 }
 type Decoded = Omit<DecodedPreview, 'rgb'>;
 /** The samples themselves lie in the shared memory. */
-export type SourceReply = ({ ok: true; sampleBytes: number } & Decoded) | { ok: false; error: string };
+export type SourceReply = ({ ok: true; sampleBytes: number } & Decoded) | { ok: false; failure: Failure };
 
 /** A photo in its full size. To be read or dropped: the next one is decoded only then. */
 export interface OpenedSource extends Decoded {
@@ -39,7 +40,7 @@ export async function openSource(sourcePath: string, options: RawDecodeOptions =
     return { ...decoded, read: async () => samples, drop() {} };
   } catch (error) {
     // Said here: later on, it could as well be the folder for the file that is missing.
-    const isGone = error instanceof Error && error.message.startsWith('ENOENT: ');
+    const isGone = errorCode(error) === 'ENOENT';
     throw isGone ? new Error('STALE_SOURCE: 找不到照片文件', { cause: error }) : error;
   }
 }
@@ -111,7 +112,7 @@ function startChild(program: string) {
           waiting = { resolve, reject };
           decoder.send(request, (error) => error && fail(new DecoderEnded(error.message)));
         });
-        if (!reply.ok) throw new Error(reply.error);
+        if (!reply.ok) throw errorOf(reply.failure);
         return reply;
       } finally {
         clearTimeout(timer);

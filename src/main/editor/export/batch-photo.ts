@@ -1,6 +1,7 @@
 import { resolveBatchPhotoGrade } from '#shared/batch-export-plan';
 import type { BatchExportRequest, BatchGradeRecipe } from '#shared/batch-export-types';
 import { defaultGeometry } from '#shared/editor-types';
+import { cropForShape, withoutBlackCorners } from '#shared/crop-fit';
 import { deserializeBodyPose, deserializeFaceGeoms } from '#shared/persisted-geom';
 import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import { rawDecodeOptions } from '#shared/raw-decode-options';
@@ -33,8 +34,9 @@ export async function prepareBatchPhoto(
   });
   // Last: once it is open, it has to be read or dropped.
   const source = await openSource(sourcePath, rawDecode);
+  const framing = withoutBlackCorners(source, cropForShape(source, plan.geometry ?? defaultGeometry()));
   return {
-    render: () => renderSource(source, plan.params ?? {}, plan.geometry ?? defaultGeometry(), findings),
+    render: () => renderSource(source, plan.params ?? {}, framing, findings),
     drop: source.drop,
   };
 }

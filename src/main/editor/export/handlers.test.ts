@@ -112,6 +112,35 @@ test('a batch keeps to the edits of its project when another one with the same f
   }
 });
 
+test('no levelled photo is delivered with black corners, whatever its shape', async () => {
+  const sourcePaths = [at('photos', 'lying.png'), at('photos', 'upright.png')];
+  await writePhoto(sourcePaths[0]);
+  await sharp(sourcePaths[0]).rotate(90).toFile(sourcePaths[1]);
+  const levelled = geometry({ straightenDeg: 5 });
+  for (const path of sourcePaths) {
+    await writeEdit(path, { geometry: { ...levelled, crop: rightHalf }, cropCommitted: false });
+  }
+  await batch({ sourcePaths });
+  await batch({ sourcePaths, mode: 'sameParams', params: getDefaultParams(), geometry: levelled });
+  await openPreview(sourcePaths[0]);
+  await handlers['editor:exportImage']({
+    params: getDefaultParams(),
+    geometry: levelled,
+    format: 'png',
+    quality: 90,
+    alsoExportClean: false,
+    destDir: target,
+    suggestedFileName: 'single',
+  });
+  for (const file of ['lying.png', 'lying-2.png', 'upright.png', 'upright-2.png', 'single.png']) {
+    const { size, pixel } = await pixelsOf(join(target, file));
+    const [width, height] = size;
+    expect(Math.max(width, height) / Math.min(width, height), file).toBeCloseTo(4 / 3, 1);
+    for (const x of [0, width - 1])
+      for (const y of [0, height - 1]) expect(Math.max(...pixel(x, y)), file).toBeGreaterThan(150);
+  }
+});
+
 test('a batch tells the truth about every photo, in order, and touches no file that was there', async () => {
   const twin = at('photos', 'other', '婚礼.png');
   const dotted = at('photos', 'DSC.0001');

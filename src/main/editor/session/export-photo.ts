@@ -5,6 +5,7 @@ import {
   type ExportImageRequest,
   type ExportProgressEvent,
 } from '#shared/export-types';
+import { withoutBlackCorners } from '#shared/crop-fit';
 import { extensionOf } from '#shared/photo-files';
 import type { NativeDialogs } from '#shell/port';
 import { replaceFile } from '#shell/replace-file';
@@ -65,7 +66,8 @@ export async function exportActivePhoto(
     const stamp = await watermarkStampFor(request.watermark);
     const source = await openSource(sourcePath, decodeOptions);
     onProgress({ phase: 'progress', ratio: 0.4, message: '正在处理照片…' });
-    const frame = await renderSource(source, params, geometry, openFindings(photo, known));
+    const framing = withoutBlackCorners(source, geometry);
+    const frame = await renderSource(source, params, framing, openFindings(photo, known));
     onProgress({ phase: 'progress', ratio: 0.7, message: '正在写入文件…' });
     const encoded = await encodePhoto(frame, sourcePath, { format, quality, stamp, alsoExportClean });
     giveBackRgba(frame.pixels);

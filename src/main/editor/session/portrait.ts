@@ -7,7 +7,8 @@ import { sessionFor } from './state';
 // What the page found in the photo.
 
 export function setSkinAlpha(data: Float32Array, width: number, height: number, previewSessionId?: string) {
-  sessionFor(previewSessionId).findings.tell({ skin: { data, width, height } });
+  // An empty grid says that there is nobody in the picture.
+  sessionFor(previewSessionId).findings.tell({ skin: data.length > 0 ? { data, width, height } : null });
 }
 
 export function setFaceGeoms(geoms: (FaceGeom | PersistedFaceGeom)[], binding?: PortraitGeometryBinding) {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { carryCropRect, computeNextCropRect, turnBetween } from './crop-drag';
+import { computeNextCropRect, turnBetween } from './crop-drag';
 
 type Drag = Parameters<typeof computeNextCropRect>;
 const start = { x: 0.25, y: 0.25, width: 0.5, height: 0.5 };
@@ -25,23 +25,21 @@ test.each<
   expect(next.height).toBeCloseTo(height);
 });
 
+test('a box of a fixed ratio follows a hand that makes it smaller without a jump', () => {
+  const square = { x: 1 / 6, y: 0, width: 2 / 3, height: 1 };
+  for (const slope of [0.5, 1, 1.5, 3]) {
+    const widths = Array.from({ length: 60 }, (_, step) => {
+      const dx = -step / 200;
+      const dy = dx * slope * (step % 2 ? 1.01 : 0.99);
+      return computeNextCropRect('se', square, dx, dy, 1, 1500, 1000).width;
+    });
+    const jumps = widths.slice(1).map((width, index) => Math.abs(width - widths[index]));
+    expect(Math.max(...jumps), `${slope}`).toBeLessThan(0.03);
+  }
+});
+
 test('a turn past nine o’clock goes on', () => {
   expect(turnBetween(179, -179)).toBe(2);
   expect(turnBetween(-179, 179)).toBe(-2);
   expect(turnBetween(-90, -80)).toBe(10);
-});
-
-test('a square stays one while the frame around it changes its shape', () => {
-  const level = { width: 6000, height: 4000 };
-  const turned = { width: 6326, height: 4508 };
-  const square = { x: 1 / 3, y: 0, width: 2 / 3, height: 1 };
-  const carried = carryCropRect(square, level, turned);
-  expect(carried.width * turned.width).toBeCloseTo(4000);
-  expect(carried.height * turned.height).toBeCloseTo(4000);
-  const back = carryCropRect(carried, turned, level);
-  expect([back.x, back.width, back.height]).toEqual([1 / 3, 2 / 3, 1].map((part) => expect.closeTo(part)));
-
-  const larger = carryCropRect({ x: 0, y: 0, width: 4508 / 6326, height: 1 }, turned, level);
-  expect(larger.width * level.width).toBeCloseTo(4000);
-  expect(larger.height).toBeCloseTo(1);
 });

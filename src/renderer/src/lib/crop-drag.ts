@@ -1,6 +1,5 @@
 import { clamp } from '#shared/clamp';
 import type { CropRect } from '#shared/editor-types';
-import type { Size } from '#shared/rect';
 
 /** The smallest side that a corner drag leaves, as a fraction of the frame. */
 export const MIN_CROP_SIZE = 0.05;
@@ -40,7 +39,8 @@ export function computeNextCropRect(
 
   if (lockedRatio && lockedRatio > 0 && frameWidth > 0 && frameHeight > 0) {
     const ratio = (lockedRatio * frameHeight) / frameWidth;
-    if (Math.abs(dx) >= Math.abs(dy)) height = width / ratio;
+    // By how much the box changes: where both sides do alike, nothing jumps from one to the other.
+    if (Math.abs(dx) * start.height >= Math.abs(dy) * start.width) height = width / ratio;
     else width = height * ratio;
     const shrink = Math.min(1, share(roomX, width), share(roomY, height));
     width *= shrink;
@@ -58,23 +58,6 @@ export function computeNextCropRect(
 }
 
 const share = (room: number, size: number) => (room > 0 && size > 0 ? room / size : 1);
-
-/** The same box of pixels, as seen from the middle, on a frame of another size; smaller where it doesn't fit. */
-export function carryCropRect(crop: CropRect, from: Size, to: Size): CropRect {
-  const across = from.width / to.width;
-  const down = from.height / to.height;
-  const shrink = Math.min(1, 1 / (crop.width * across), 1 / (crop.height * down));
-  const width = crop.width * across * shrink;
-  const height = crop.height * down * shrink;
-  const centreX = 0.5 + (crop.x + crop.width / 2 - 0.5) * across;
-  const centreY = 0.5 + (crop.y + crop.height / 2 - 0.5) * down;
-  return {
-    x: clamp(centreX - width / 2, 0, 1 - width),
-    y: clamp(centreY - height / 2, 0, 1 - height),
-    width,
-    height,
-  };
-}
 
 /** How far the hand has turned from one angle to the next, in degrees, the short way round. */
 export function turnBetween(fromDeg: number, toDeg: number): number {

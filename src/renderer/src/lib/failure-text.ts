@@ -5,5 +5,5 @@ import { systemErrorText } from '#shared/system-error-text';
 export function failureText(error: unknown, fallback: string): string {
   const text = error instanceof Error ? error.message : typeof error === 'string' ? error : '';
   const message = unwrapRemoteFailure(text).trim();
-  return systemErrorText(message) ?? (message || fallback);
+  return systemErrorText(error) ?? (message || fallback);
 }

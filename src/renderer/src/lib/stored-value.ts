@@ -1,5 +1,5 @@
 import { isRecord } from '#shared/is-record';
-import { showToast } from '../ui/toast';
+import { showToast } from './toast';
 
 type Form = () => unknown;
 

@@ -5,7 +5,7 @@ import { createLocalApi } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
 import type { ExportProgressEvent } from '#shared/export-types';
 import type { LibraryPhoto } from '#shared/library-types';
-import { toasts } from '../ui/toast';
+import { toasts } from '../lib/toast';
 import { useBatchExportStore, type BatchExportJob } from './batch-export';
 import { useLibraryStore } from './library';
 

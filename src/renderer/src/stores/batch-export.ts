@@ -12,7 +12,7 @@ import { isRecord } from '#shared/is-record';
 import { failureText } from '../lib/failure-text';
 import { toIpcSafe } from '../lib/ipc-clone';
 import { loadStored, store } from '../lib/stored-value';
-import { showToast } from '../ui/toast';
+import { showToast } from '../lib/toast';
 import { useLibraryStore } from './library';
 
 const HISTORY_STORAGE_KEY = 'pellux-studio.export-history.v1';

@@ -28,5 +28,5 @@ export { askConfirm, type Question } from './confirm';
 export { loadFonts } from './fonts';
 export { setLook, type Look } from './look';
 export type { MenuItem } from './menu';
-export { showToast, type ToastOptions } from './toast';
+export { showToast, type ToastOptions } from '../lib/toast';
 export { parseTypedNumber } from './typed-number';

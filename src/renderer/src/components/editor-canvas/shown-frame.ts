@@ -1,6 +1,6 @@
 import { computed, shallowRef, watch } from 'vue';
 import { displayedFrame } from '#shared/displayed-frame';
-import type { EditGeometry } from '#shared/editor-types';
+import { defaultGeometry, type EditGeometry } from '#shared/editor-types';
 import type { Size } from '#shared/rect';
 import { useEditorStore } from '../../stores/editor';
 import type { FrameView } from './frame-view';
@@ -21,16 +21,11 @@ export function useShownFrame() {
   const shown = shallowRef<ShownFrame | null>(null);
 
   const cropToolOpen = computed(() => editor.activeAdjustTab === 'crop');
-  const cropShown = computed(() => editor.cropCommitted && !cropToolOpen.value);
 
   // Dragging the crop's corners changes nothing of the frame below.
   const geometry = computed<EditGeometry>((last) => {
-    const next = { ...editor.geometry, crop: cropShown.value ? editor.geometry.crop : null };
-    const same =
-      last?.rotation === next.rotation &&
-      last.straightenDeg === next.straightenDeg &&
-      last.crop === next.crop;
-    return same ? last : next;
+    const next = editor.displayGeometry() ?? defaultGeometry();
+    return last && JSON.stringify(last) === JSON.stringify(next) ? last : next;
   });
 
   watch(

@@ -7,7 +7,7 @@ import type { ProjectRecord } from '#shared/library-types';
 import { useAuthStore } from '../../stores/auth';
 import { useCloudLinkStore } from '../../stores/cloud-link';
 import { useWorkspaceStore } from '../../stores/workspace';
-import { toasts } from '../../ui/toast';
+import { toasts } from '../../lib/toast';
 import { useAlbumUpload } from './album-upload';
 
 vi.stubGlobal('localStorage', { getItem: () => null, setItem() {}, removeItem() {} });

@@ -3,12 +3,11 @@ import {
   type BatchGeomIssue,
   type BatchGeomPreflightSummary,
 } from '#shared/batch-export-types';
-import { defaultGeometry } from '#shared/editor-types';
 import type { ProcessParams } from '#shared/process-params';
 import { stageEntry } from '#shared/stages';
+import { deliveredGeometry, geometryForOthers } from './framing';
 import { captureLiveEdit, editedPhoto } from './live-edit';
 import { cachedPhotoEdit } from './photo-edit-cache';
-import { displayGeometry } from './render';
 
 const knownEdit = (photoId: string) =>
   editedPhoto()?.id === photoId ? captureLiveEdit() : cachedPhotoEdit(photoId);
@@ -20,8 +19,7 @@ export function sharedBatchGrade() {
   const { params, autoColorApplied, manualDelta, aiAesthetic } = edit;
   return {
     params,
-    // A crop counts once it is confirmed.
-    geometry: displayGeometry() ?? defaultGeometry(),
+    geometry: geometryForOthers(deliveredGeometry()),
     recipe: { autoColorApplied, manualDelta, aiAesthetic },
   };
 }

@@ -9,25 +9,28 @@ import {
   type EditGeometry,
   type Rotation,
 } from '#shared/editor-types';
+import { isLargestCrop, largestCrop, levelledCrop } from '#shared/crop-fit';
 import { flushCurrentPhotoEdits } from './edit-cache';
-import { liveParams } from './live-edit';
-import { displayGeometry } from './render';
+import { cropBox, cropRatio, displayGeometry, previewSize } from './framing';
+import { liveDisplay, liveParams } from './live-edit';
 import { scheduleRender } from './render-schedule';
-import { state } from './state';
+import { state, type AdjustTab, type EditorState } from './state';
 
-const WHOLE_FRAME: CropRect = { x: 0, y: 0, width: 1, height: 1 };
+type Framing = Pick<EditorState, 'geometry' | 'cropCommitted' | 'confirmedGeometry' | 'activeAdjustTab'>;
 
 /** The canvas applies it, so that mostly nothing is rendered. */
-function change(geometry: Partial<EditGeometry>, cropCommitted = state.cropCommitted) {
-  const params = liveParams();
-  if (!params) return;
+function reframe(changes: Partial<Framing>) {
   const shown = JSON.stringify(displayGeometry());
-  state.geometry = { ...state.geometry, ...geometry };
-  state.cropCommitted = cropCommitted;
+  Object.assign(state, changes);
   flushCurrentPhotoEdits();
+  const params = liveParams();
   // The vignette and the lens correction follow the frame as it is shown.
-  const positional = params.vignette !== 0 || Boolean(params.lensDistortion);
+  const positional = params && (params.vignette !== 0 || Boolean(params.lensDistortion));
   if (positional && shown !== JSON.stringify(displayGeometry())) scheduleRender();
+}
+
+function change(geometry: Partial<EditGeometry>, more?: Partial<Framing>) {
+  if (liveParams()) reframe({ geometry: { ...state.geometry, ...geometry }, ...more });
 }
 
 /** Crop and straightening belong to the frame as it stood. */
@@ -57,17 +60,48 @@ export function setAspectPreset(id: AspectPresetId) {
   change({ aspectPreset: id, crop: centeredCropForAspect(frame.width, frame.height, ratio) });
 }
 
+/** The setter counts the black corners of a levelled photo in. */
+export function chooseAspect(id: AspectPresetId) {
+  setAspectPreset(id);
+  const ratio = cropRatio();
+  if (ratio && state.geometry.straightenDeg)
+    change({ crop: largestCrop(previewSize(), state.geometry, ratio) });
+}
+
+/** The geometry that levelling has led to, and where it began. */
+let levelling: { from: EditGeometry; to: EditGeometry } | null = null;
+
+/** The crop stays within the picture. Turned back, the photo has all of it again. */
+export function straightenPhoto(degrees: number) {
+  const from = levelling?.to === state.geometry ? levelling.from : state.geometry;
+  const straightenDeg = clampStraightenDeg(degrees);
+  change({ straightenDeg, crop: from.crop && cropAt(straightenDeg, from, from.crop) });
+  levelling = { from, to: state.geometry };
+}
+
+function cropAt(straightenDeg: number, from: EditGeometry, crop: CropRect): CropRect {
+  if (straightenDeg === from.straightenDeg) return crop;
+  // What nobody has made smaller grows again as well.
+  return isLargestCrop(previewSize(), from)
+    ? largestCrop(previewSize(), { ...from, straightenDeg }, cropRatio(from.aspectPreset))
+    : levelledCrop(previewSize(), from, straightenDeg);
+}
+
 export function beginCrop() {
-  change({}, false);
-  state.activeAdjustTab = 'crop';
+  const { geometry, cropCommitted } = liveDisplay();
+  const confirmedGeometry = cropCommitted ? geometry : null;
+  reframe({ activeAdjustTab: 'crop', cropCommitted: false, confirmedGeometry });
+}
+
+export function setActiveAdjustTab(activeAdjustTab: AdjustTab) {
+  const leaves = activeAdjustTab !== 'crop';
+  reframe({ activeAdjustTab, ...(leaves && { cropCommitted: liveDisplay().cropCommitted }) });
 }
 
 export function finishCrop() {
-  if (!liveParams()) return;
-  state.activeAdjustTab = 'basic';
-  change({ crop: state.geometry.crop ?? WHOLE_FRAME }, true);
+  change({ crop: cropBox() }, { cropCommitted: true, activeAdjustTab: 'basic' });
 }
 
 export function resetGeometry() {
-  change(defaultGeometry(), false);
+  change(defaultGeometry(), { cropCommitted: false });
 }

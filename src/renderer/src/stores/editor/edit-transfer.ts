@@ -10,7 +10,8 @@ import { clearAutoColorBase, rebuildAutoColorBase } from './ai-color-base';
 import { counters, sameNavigation } from './counters';
 import { loadDefaultParams } from './default-params';
 import { flushCurrentPhotoEdits } from './edit-cache';
-import { captureLiveEdit, editedPhoto, liveParams } from './live-edit';
+import { fittedToPhoto, geometryForOthers } from './framing';
+import { captureLiveEdit, editedPhoto, liveDisplay, liveParams } from './live-edit';
 import { cachedPhotoEdit, loadPhotoEdit, rememberPhotoEdit } from './photo-edit-cache';
 import { layersFromCachedEdit } from './photo-edit-record';
 import { rawChoicesOf } from './raw-choices';
@@ -39,12 +40,12 @@ let clipboard: { edit: EditSyncSnapshot | Promise<EditSyncSnapshot>; sourcePhoto
 let markTimer: ReturnType<typeof setTimeout> | undefined;
 
 function captureSyncSnapshot(): EditSyncSnapshot {
-  const { geometry, autoColorApplied, cropCommitted, manualDelta, aiAesthetic } = state;
+  const { autoColorApplied, manualDelta, aiAesthetic } = state;
   return {
     params: state.params!,
-    geometry,
+    ...liveDisplay(),
+    geometry: geometryForOthers(state.geometry),
     autoColorApplied,
-    cropCommitted,
     manualDelta,
     aiAesthetic,
     ...(state.rawMeta && rawChoicesOf(state)),
@@ -203,7 +204,8 @@ async function changeOpenPhoto(
 ): Promise<AutoColorOutcome> {
   const current = sameNavigation();
   const edit = transfer(captureLiveEdit()!);
-  const { params, manualDelta, aiAesthetic, autoColorApplied, geometry, cropCommitted } = edit;
+  const { params, manualDelta, aiAesthetic, autoColorApplied, cropCommitted } = edit;
+  const geometry = fittedToPhoto(edit.geometry);
   if (state.autoColorApplied && !autoColorApplied) void clearAutoColorBase();
   commitImmediateUndo({ withGeometry: syncCategoriesIncludeGeometry(categories) });
   Object.assign(state, { params, manualDelta, aiAesthetic, autoColorApplied, geometry, cropCommitted });

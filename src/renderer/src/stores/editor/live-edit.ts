@@ -16,17 +16,21 @@ export function liveParams(): ProcessParams | null {
   return editedPhoto() && state.params;
 }
 
+/** Opening the crop tool takes the confirmation back, but only to look changes nothing. */
+const isCropConfirmed = () =>
+  state.cropCommitted || JSON.stringify(state.geometry) === JSON.stringify(state.confirmedGeometry);
+
+export const liveDisplay = () => ({ geometry: state.geometry, cropCommitted: isCropConfirmed() });
+
 /** Refers to the live records, which are replaced and never changed. */
 export function captureLiveEdit(): PhotoEditSnapshot | null {
   const params = liveParams();
   if (!params) return null;
-  const { geometry, autoColorApplied, cropCommitted, manualDelta, aiAesthetic, undoStack, pendingUndoBase } =
-    state;
+  const { autoColorApplied, manualDelta, aiAesthetic, undoStack, pendingUndoBase } = state;
   return {
     params,
-    geometry,
+    ...liveDisplay(),
     autoColorApplied,
-    cropCommitted,
     pendingAutoColorReplay: counters.pendingAutoColorReplay,
     // A photo left in the middle of a change keeps the step back.
     undoHistory: pendingUndoBase ? [...undoStack, pendingUndoBase] : undoStack,

@@ -17,6 +17,7 @@ import { counters, resetGeometryProtocolState, sameNavigation } from './counters
 import { completeParams, knownDefaultParams, loadDefaultParams } from './default-params';
 import { flushCurrentPhotoEdits, persistCurrentPhotoEditsNow } from './edit-cache';
 import { ensureAutoFaceGroupTags } from './face-reshape';
+import { fittedToPhoto } from './framing';
 import { captureLiveEdit } from './live-edit';
 import { noteMove, scheduleNeighborDecodePrefetch } from './neighbor-decode';
 import { forgetOriginalPreview } from './original-preview';
@@ -183,6 +184,7 @@ function showEdit(edit: PhotoEditSnapshot | null) {
 function adopt(photo: LibraryPhoto, opened: PreviewOpenResult, options: Required<RawDecodeOptions>) {
   adoptDecodedPreviewSize(opened);
   adoptPreviewSessionFromDimensions(opened);
+  state.geometry = fittedToPhoto(state.geometry);
   const { raw } = opened;
   if (raw) {
     Object.assign(state, {

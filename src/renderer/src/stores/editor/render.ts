@@ -1,4 +1,3 @@
-import type { EditGeometry } from '#shared/editor-types';
 import type { PortraitGeometryBinding, PreviewPass, RenderRequest } from '#shared/portrait-geometry-protocol';
 import { makeIdentityGeometryBinding } from '#shared/portrait-geometry-protocol';
 import { shouldPresentPreviewFrame } from '#shared/preview-frame-accept';
@@ -12,6 +11,7 @@ import { freeMemory } from '../../lib/free-memory';
 import { usePreviewPreferencesStore } from '../preview-preferences';
 import { useWorkspaceStore } from '../workspace';
 import { counters, sameNavigation } from './counters';
+import { displayGeometry } from './framing';
 import { editedPhoto, liveParams } from './live-edit';
 import { prefetchHairMatteBestEffort, syncPortraitCachesToMain } from './portrait';
 import { needsPortraitData } from './portrait-data';
@@ -233,13 +233,6 @@ function renderRequest(
         ...(display && { displayGeometry: display }),
       }
     : undefined;
-}
-
-/** How the canvas turns and crops the photo; nothing while it shows the preview as it is. */
-export function displayGeometry(): EditGeometry | null {
-  const { rotation, straightenDeg } = state.geometry;
-  const crop = state.cropCommitted ? state.geometry.crop : null;
-  return rotation || straightenDeg || crop ? { ...state.geometry, crop } : null;
 }
 
 export function currentGeometryBinding(): PortraitGeometryBinding | null {

@@ -1,12 +1,11 @@
-import { defaultGeometry } from '#shared/editor-types';
 import type { ExportImageFormat } from '#shared/export-types';
 import { fileNameOf } from '#shared/photo-files';
 import { failureText } from '../../lib/failure-text';
 import { useBatchExportStore } from '../batch-export';
 import { useLibraryStore } from '../library';
 import { counters } from './counters';
+import { deliveredGeometry } from './framing';
 import { editedPhoto, liveParams } from './live-edit';
-import { displayGeometry } from './render';
 import { state } from './state';
 import { activeWatermark } from './watermark';
 
@@ -33,8 +32,7 @@ export async function exportImage(
 
   const name = photo.name.trim() || fileNameOf(photo.path) || '导出_1张';
   const watermark = activeWatermark();
-  // What the user sees: a crop counts once it is confirmed.
-  const geometry = displayGeometry() ?? defaultGeometry();
+  const geometry = deliveredGeometry();
   const previewSessionId = counters.previewSessionId ?? undefined;
   try {
     const savedPath = await useBatchExportStore().trackSingleExport(name, photo.path, () =>

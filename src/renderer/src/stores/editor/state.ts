@@ -1,7 +1,12 @@
 import { shallowReactive, toRefs, type ShallowRef } from 'vue';
 import type { AiFailure, AiHealth } from '#shared/ai-runtime';
 import type { RawSourceMeta } from '#shared/decode-types';
-import { DEFAULT_PREVIEW_LONG_EDGE, RAW_DECODE_DEFAULTS, defaultGeometry } from '#shared/editor-types';
+import {
+  DEFAULT_PREVIEW_LONG_EDGE,
+  RAW_DECODE_DEFAULTS,
+  defaultGeometry,
+  type EditGeometry,
+} from '#shared/editor-types';
 import { defaultExportWatermark } from '#shared/export-watermark';
 import type { FaceGeom } from '#shared/face-geom';
 import type { InspectOverlayFrame } from '#shared/inspect-overlay';
@@ -52,6 +57,8 @@ const perPhoto = {
   undoStack: [] as readonly GradeSnapshot[],
   redoStack: [] as readonly GradeSnapshot[],
   pendingUndoBase: null as GradeSnapshot | null,
+  /** What was confirmed when the crop tool opened: until it changes, it still is. */
+  confirmedGeometry: null as EditGeometry | null,
 
   zoomMode: 'fit' as 'fit' | 'custom',
   zoomPercent: 100,

@@ -1,15 +1,11 @@
 import { clamp } from '#shared/clamp';
 import type { InspectOverlayView } from '#shared/inspect-overlay';
 import { counters } from './counters';
-import { state, type AdjustTab } from './state';
+import { state } from './state';
 
 const MIN_ZOOM_PERCENT = 10;
 const MAX_ZOOM_PERCENT = 400;
 const ZOOM_STEP = 25;
-
-export function setActiveAdjustTab(tab: AdjustTab) {
-  state.activeAdjustTab = tab;
-}
 
 export function setZoomPercent(percent: number) {
   state.zoomMode = 'custom';

@@ -1,0 +1,41 @@
+import { fixedRatioOf, type CropRect, type EditGeometry } from '#shared/editor-types';
+import { cropForShape, isLargestCrop, ratioOf, WHOLE_FRAME, withoutBlackCorners } from '#shared/crop-fit';
+import type { Size } from '#shared/rect';
+import { liveDisplay } from './live-edit';
+import { state } from './state';
+
+export const previewSize = (): Size => ({ width: state.previewWidth, height: state.previewHeight });
+
+/** A geometry that may come from another photo. */
+export const fittedToPhoto = (geometry: EditGeometry) => cropForShape(previewSize(), geometry);
+
+/** For other photos: what only keeps a levelled one free of black corners is different in each. */
+export function geometryForOthers(geometry: EditGeometry): EditGeometry {
+  const ownCorners =
+    geometry.straightenDeg && !fixedRatioOf(geometry.aspectPreset) && isLargestCrop(previewSize(), geometry);
+  return ownCorners ? { ...geometry, crop: null } : geometry;
+}
+
+/** How the photo is delivered: a crop counts once it is confirmed. */
+export function deliveredGeometry(): EditGeometry {
+  const { geometry, cropCommitted } = liveDisplay();
+  return cropCommitted ? geometry : { ...geometry, crop: null };
+}
+
+/** How the canvas turns and crops the photo; nothing while it shows the preview as it is. */
+export function displayGeometry(): EditGeometry | null {
+  // What is cropped is the whole picture.
+  const geometry =
+    state.activeAdjustTab === 'crop'
+      ? { ...state.geometry, crop: null }
+      : withoutBlackCorners(previewSize(), deliveredGeometry());
+  const { rotation, straightenDeg, crop } = geometry;
+  return rotation || straightenDeg || crop ? geometry : null;
+}
+
+/** What the crop tool shows, also before anything was drawn. */
+export const cropBox = (): CropRect => withoutBlackCorners(previewSize(), state.geometry).crop ?? WHOLE_FRAME;
+
+/** Width to height, which the crop's corners keep; null for none. */
+export const cropRatio = (preset = state.geometry.aspectPreset) =>
+  ratioOf(preset, previewSize(), state.geometry.rotation);
