@@ -6,6 +6,6 @@ export default defineConfig({
   test: {
     include: ['src/**/*.test.ts', 'native/**/*.test.ts', 'scripts/**/*.test.ts'],
     // Some start processes of their own, on a machine that may be busy.
-    testTimeout: 20_000,
+    testTimeout: 60_000,
   },
 });

@@ -1,5 +1,6 @@
 import { link, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { RawDecodeOptions } from '#shared/editor-types';
 import { writeDng } from '../tests/support/dng';
 import type { Benchmark, Row } from './measure';
 import { openApp } from './open-app';
@@ -25,12 +26,12 @@ export const open: Benchmark = {
         await writeDng(path, { width: WIDTH, height: HEIGHT, rgb }, { preview });
       });
 
-      const openAll = (paths: string[]) =>
+      const openAll = (paths: string[], options: RawDecodeOptions = {}) =>
         app.evaluate<number[]>(`(async () => {
           const times = [];
           for (const path of ${JSON.stringify(paths)}) {
             const start = performance.now();
-            await api.editor.openPreview(path, 1920);
+            await api.editor.openPreview(path, 1920, ${JSON.stringify(options)});
             times.push(performance.now() - start);
           }
           return times;
@@ -43,11 +44,13 @@ export const open: Benchmark = {
       });
       const cold = await openAll(photos);
       const coldRaw = await openAll(raws);
+      const developed = await openAll(raws, { rawSource: 'libraw' });
       await openAll(photos.slice(0, 2));
       const cached = await openAll(photos.map((_, index) => photos[index % 2]));
       return [
         row('JPEG', cold, 250),
         row('RAW, by its own JPEG', coldRaw, 300),
+        row('RAW, developed', developed, 400),
         row('again, still decoded', cached, 60),
       ];
     } finally {

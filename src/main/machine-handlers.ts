@@ -1,6 +1,4 @@
-import { execFile } from 'node:child_process';
-import { availableParallelism, cpus, freemem, totalmem } from 'node:os';
-import { promisify } from 'node:util';
+import { availableParallelism, cpus, totalmem } from 'node:os';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import {
   classifyGpuTierFromVendorIds,
@@ -10,12 +8,12 @@ import {
 import {
   detectPreviewMemoryPressure,
   previewStageCacheBudgetBytes,
-  resolveUsableFreeMemoryBytes,
   type PreviewMemoryHealth,
 } from '#shared/preview-memory-pressure';
 import type { PreviewMemorySample } from '#shared/preview-perf-metrics';
 import type { DesktopShell } from '#shell/port';
 import { estimateActivePreviewCacheBytes } from './editor/session/memory';
+import { usableFreeMemoryBytes } from './free-memory';
 
 export function machineHandlers({ shell }: { shell: Pick<DesktopShell, 'graphics'> }) {
   return {
@@ -63,18 +61,4 @@ export async function previewMemoryHealth(previousRss: number | null = null): Pr
 export function samplePreviewMemory(): PreviewMemorySample {
   const { rss, heapUsed, external, arrayBuffers } = process.memoryUsage();
   return { rss, heapUsed, external, arrayBuffers };
-}
-
-async function usableFreeMemoryBytes(): Promise<number> {
-  const { platform } = process;
-  const vmStatText = platform === 'darwin' ? await readVmStat() : null;
-  return resolveUsableFreeMemoryBytes({ platform, osFreeMemoryBytes: freemem(), vmStatText });
-}
-
-async function readVmStat(): Promise<string | null> {
-  try {
-    return (await promisify(execFile)('/usr/bin/vm_stat', { timeout: 2000 })).stdout;
-  } catch {
-    return null;
-  }
 }

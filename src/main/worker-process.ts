@@ -1,12 +1,11 @@
-import { fork } from 'node:child_process';
 import { setMaxListeners } from 'node:events';
 import { basename } from 'node:path';
 import { decodeMessage, encodeMessage } from '#shared/bridge/codec';
 import { errorOf, failureOf, type Failure } from '#shared/error-message';
 import { joinBytes } from '#shared/join-bytes';
 import { createFrameExchange, readParts, writeParts } from './editor/decode/frame-exchange';
+import { FRAMES_FD, forkProgram } from './fork-program';
 import { lowerPriority } from './lower-priority';
-import { SHARED_HEAPS } from './shared-heaps';
 
 type Tasks = Record<string, (...args: never[]) => Promise<unknown>>;
 
@@ -43,8 +42,6 @@ interface Request {
 }
 type Reply = { id: number } & ({ started: true } | { parcel: Parcel } | { failure: Failure });
 
-/** Where the program finds the shared memory. */
-const FRAMES_FD = 4;
 /** Up to here, a message is as quick as the shared memory. */
 const MAX_MESSAGE = 2 ** 20;
 const ABORT_GRACE_MS = 1000;
@@ -138,16 +135,11 @@ interface Running {
 type WorkerProcess = ReturnType<typeof startProcess>;
 
 function startProcess(program: string, threads: number, background: boolean) {
-  const frames = createFrameExchange();
-  const child = fork(program, {
-    serialization: 'advanced',
-    execArgv: [],
-    stdio: ['ignore', 'inherit', 'inherit', 'ipc', frames.fd],
-    env: { ...process.env, UV_THREADPOOL_SIZE: String(threads), VIPS_CONCURRENCY: '1', ...SHARED_HEAPS },
+  const frames = createFrameExchange(threads);
+  const child = forkProgram(program, frames.fds, {
+    UV_THREADPOOL_SIZE: String(threads),
+    VIPS_CONCURRENCY: '1',
   });
-  // It must not keep this process alive.
-  child.unref();
-  child.channel?.unref();
   if (background) lowerPriority(child);
 
   const running = new Map<number, Running>();
@@ -197,7 +189,7 @@ function startProcess(program: string, threads: number, background: boolean) {
       };
       signal?.addEventListener('abort', onAbort);
       try {
-        const parcel = await pack(frames.fd, id, [name, args]);
+        const parcel = await pack(frames.fds[id], [name, args]);
         const answer = await new Promise<Parcel>((resolve, reject) => {
           const onLate = async () => {
             // Another one may be holding up all of them.
@@ -211,7 +203,7 @@ function startProcess(program: string, threads: number, background: boolean) {
           running.set(id, entry);
           child.send({ id, parcel } satisfies Request, (error) => error && end(true));
         });
-        return await unpack(frames.fd, id, answer);
+        return await unpack(frames.fds[id], answer);
       } catch (error) {
         if (isLate) throw errorOf({ message: '处理时间过长', code: 'DEADLINE_EXCEEDED' });
         throw ended ?? error;
@@ -235,26 +227,26 @@ export function serveTasks(tasks: Tasks) {
     const { id, parcel } = message as Request;
     if (!parcel) return send({ id, started: true });
     try {
-      const [name, args] = (await unpack(FRAMES_FD, id, parcel)) as [string, unknown[]];
+      const [name, args] = (await unpack(FRAMES_FD + id, parcel)) as [string, unknown[]];
       send({ id, started: true });
-      send({ id, parcel: await pack(FRAMES_FD, id, await run[name](...args)) });
+      send({ id, parcel: await pack(FRAMES_FD + id, await run[name](...args)) });
     } catch (error) {
       send({ id, failure: failureOf(error) });
     }
   });
 }
 
-async function pack(fd: number, slot: number, value: unknown): Promise<Parcel> {
+async function pack(fd: number, value: unknown): Promise<Parcel> {
   const parts = encodeMessage(value);
   const length = parts.reduce((sum, part) => sum + part.byteLength, 0);
   if (length <= MAX_MESSAGE) return joinBytes(parts);
-  await writeParts(fd, slot, parts);
+  await writeParts(fd, parts);
   return length;
 }
 
-async function unpack(fd: number, slot: number, parcel: Parcel): Promise<unknown> {
+async function unpack(fd: number, parcel: Parcel): Promise<unknown> {
   return decodeMessage(
-    typeof parcel === 'number' ? await readParts(fd, slot, parcel) : new Uint8Array(parcel).buffer,
+    typeof parcel === 'number' ? await readParts(fd, parcel) : new Uint8Array(parcel).buffer,
   );
 }
 

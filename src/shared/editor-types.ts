@@ -1,9 +1,11 @@
 import { clamp } from './clamp';
 import { isOneOf } from './is-one-of';
+import { isRecord } from './is-record';
 import type { Rect, Size } from './rect';
 
 /** Clockwise quarter turns, in degrees. */
-export type Rotation = 0 | 90 | 180 | 270;
+const ROTATIONS = [0, 90, 180, 270] as const;
+export type Rotation = (typeof ROTATIONS)[number];
 
 /** In fractions (0..1) of the turned and straightened frame. */
 export type CropRect = Rect;
@@ -84,6 +86,14 @@ export const RAW_DECODE_SOURCE_LABELS: Readonly<Record<RawDecodeSource, string>>
   libraw: 'RAW 显影',
 };
 
+/** How the edit of a RAW photo wants it decoded; absent for every other one. */
+export interface PhotoRawChoices {
+  rawSource?: RawDecodeSource;
+  rawWbMode?: RawWbMode;
+  lensCorrect?: boolean;
+  rawDenoiseMode?: RawDenoiseMode;
+}
+
 /** How a RAW file is decoded; other files take no notice of it. */
 export interface RawDecodeOptions {
   rawSource?: RawDecodeSource;
@@ -114,6 +124,22 @@ export const isRawDecodeSource = (value: unknown): value is RawDecodeSource =>
 export function defaultGeometry(): EditGeometry {
   return { rotation: 0, straightenDeg: 0, crop: null, aspectPreset: 'free' };
 }
+
+/** Whatever is unusable in a stored geometry takes its default. */
+export function parseGeometry(stored: unknown): EditGeometry {
+  const { rotation, straightenDeg, crop, aspectPreset } = isRecord(stored) ? stored : {};
+  return {
+    rotation: isOneOf(ROTATIONS, rotation) ? rotation : 0,
+    straightenDeg: Number.isFinite(straightenDeg) ? clampStraightenDeg(straightenDeg as number) : 0,
+    crop: isCrop(crop) ? crop : null,
+    aspectPreset: ASPECT_PRESETS.find(({ id }) => id === aspectPreset)?.id ?? 'free',
+  };
+}
+
+const isCrop = (stored: unknown): stored is CropRect =>
+  isRecord(stored) &&
+  [stored.x, stored.y].every(Number.isFinite) &&
+  [stored.width, stored.height].every((side) => Number.isFinite(side) && (side as number) > 0);
 
 export function clampStraightenDeg(deg: number): number {
   return clamp(deg, STRAIGHTEN_MIN, STRAIGHTEN_MAX);

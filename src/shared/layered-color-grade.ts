@@ -1,5 +1,5 @@
 import { clamp } from './clamp';
-import type { EditGeometry } from './editor-types';
+import type { EditGeometry, PhotoRawChoices } from './editor-types';
 import { isOneOf } from './is-one-of';
 import { isRecord } from './is-record';
 import { HSL_BAND_COUNT, type ProcessParams } from './process-params';
@@ -61,10 +61,12 @@ export interface GradeSnapshot {
   autoColorApplied: boolean;
   /** Only of a step that takes back a change of the geometry as well. */
   display?: { geometry: EditGeometry; cropCommitted: boolean };
+  /** Only of a step that takes back RAW choices as well: those that it changed. */
+  rawChoices?: PhotoRawChoices;
 }
 
 /** A photo's colour without its combined numbers. */
-export type PhotoGradeRecipe = Omit<GradeSnapshot, 'params' | 'display'>;
+export type PhotoGradeRecipe = Omit<GradeSnapshot, 'params' | 'display' | 'rawChoices'>;
 
 /** Edits without layers are of version 1 and hold combined numbers alone. */
 export const GRADE_SCHEMA_VERSION = 2;
@@ -116,15 +118,12 @@ export function cloneAiAesthetic(layer: AiAesthetic): AiAesthetic {
 
 /** `params` go through a text form, as they do on disk and across the bridge. */
 export function cloneGradeSnapshot(snapshot: GradeSnapshot): GradeSnapshot {
-  const { params, display } = JSON.parse(
-    JSON.stringify({ params: snapshot.params, display: snapshot.display }),
-  ) as GradeSnapshot;
+  const { manualDelta, aiAesthetic, autoColorApplied, ...plain } = snapshot;
   return {
-    params,
-    manualDelta: cloneManualDelta(snapshot.manualDelta),
-    aiAesthetic: snapshot.aiAesthetic ? cloneAiAesthetic(snapshot.aiAesthetic) : null,
-    autoColorApplied: snapshot.autoColorApplied,
-    ...(display && { display }),
+    ...(JSON.parse(JSON.stringify(plain)) as typeof plain),
+    manualDelta: cloneManualDelta(manualDelta),
+    aiAesthetic: aiAesthetic ? cloneAiAesthetic(aiAesthetic) : null,
+    autoColorApplied,
   };
 }
 

@@ -1,18 +1,10 @@
 import type { BodyPoseGeom } from './body-pose';
-import type { EditGeometry, RawDecodeSource, RawDenoiseMode, RawWbMode } from './editor-types';
+import type { EditGeometry, PhotoRawChoices } from './editor-types';
 import type { FaceGeom } from './face-geom';
 import type { AiAesthetic, GRADE_SCHEMA_VERSION, GradeSnapshot, ManualDelta } from './layered-color-grade';
 import type { PersistedBodyPose, PersistedFaceGeom } from './persisted-geom';
 import type { ProcessParams } from './process-params';
 import type { ReshapeEngineBinding } from './reshape-engine';
-
-/** How a RAW photo is decoded; absent for every other one. */
-export interface PhotoRawChoices {
-  rawSource?: RawDecodeSource;
-  rawWbMode?: RawWbMode;
-  lensCorrect?: boolean;
-  rawDenoiseMode?: RawDenoiseMode;
-}
 
 interface PhotoEditBase extends PhotoRawChoices {
   /** The layered colour keys hold the sum of both layers. */

@@ -3,9 +3,9 @@ import {
   isRawDecodeSource,
   isRawDenoiseMode,
   isRawWbMode,
+  type PhotoRawChoices,
   type RawDecodeOptions,
 } from './editor-types';
-import type { PhotoRawChoices } from './photo-edit-types';
 import type { ProcessParams } from './process-params';
 
 /** How a photo is decoded, by its edit. Its opening, the decoding ahead of that and its export ask for the same. */

@@ -60,11 +60,12 @@ export async function openDesktopShell({ name, title }: ShellOptions): Promise<D
   // Nobody is left to drive it.
   if (isDrivenByTest) process.on('disconnect', () => void end());
 
+  const tell = (text: string) => desktop.dialogs.message({ title, text, kind: 'error' }).catch(() => {});
+
   async function fail(error: unknown): Promise<never> {
     if (ending) return ending;
     console.error('[shell] the window could not be opened:', error);
-    const text = errorMessage(error);
-    await desktop.dialogs.message({ title, text, kind: 'error' }).catch(() => {});
+    await tell(errorMessage(error));
     return end({ status: 1 });
   }
 
@@ -84,6 +85,8 @@ export async function openDesktopShell({ name, title }: ShellOptions): Promise<D
           sizeFile: join(folders.data, 'window.json'),
           openOutside,
           onCloseWish: () => void end(),
+          onStorageSetAside: (file) =>
+            void tell(`保存项目、标记和设置的文件已损坏，部分内容可能已丢失。损坏的文件已保留：\n${file}`),
           onReopened(reopened) {
             desktop.notify(title, '窗口意外关闭，已重新打开。');
             if (isDrivenByTest) void letTestDrive(reopened.devTools, reopened.page);

@@ -4,6 +4,8 @@ import { replaceFile } from './replace-file';
 /** Named values in one file that takes each change at its end: a small one costs little however much is kept. */
 export interface Journal {
   readonly values: ReadonlyMap<string, Buffer>;
+  /** Where the file was kept when it was found damaged. */
+  readonly setAside?: string;
   /** Null removes a value. On the disk, all changes of a call are there or none. One call at a time. */
   write(changes: ReadonlyMap<string, Buffer | null>): Promise<void>;
 }
@@ -21,11 +23,11 @@ export async function openJournal(file: string): Promise<Journal> {
   for (const [name, value] of values) values.set(name, Buffer.from(value));
   /** Where the next batch begins; 0 while there is no sound file. */
   let end = found.end;
-  if (damage) {
-    const aside = `${file}.unreadable-${Date.now()}`;
-    console.error(`[shell] ${file} is damaged and is kept as ${aside}:`, damage);
+  const setAside = damage && `${file}.unreadable-${Date.now()}`;
+  if (setAside) {
+    console.error(`[shell] ${file} is damaged and is kept as ${setAside}:`, damage);
     // Another name takes no room, and the file stays until a sound one stands in its place.
-    await link(file, aside);
+    await link(file, setAside);
     await writeAnew().catch((error) => console.error('[shell]', error));
   }
 
@@ -50,6 +52,7 @@ export async function openJournal(file: string): Promise<Journal> {
 
   return {
     values,
+    setAside,
     async write(changes) {
       for (const [name, value] of changes) {
         if (value) values.set(name, value);
@@ -103,6 +106,6 @@ async function readJournal(file: string) {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { values, end: 0 };
     if ((error as NodeJS.ErrnoException).code) throw error;
-    return { values, end: 0, damage: error };
+    return { values, end: 0, damage: error as Error };
   }
 }

@@ -13,6 +13,8 @@ export interface StoredItems {
 
 /** What the page's local storage holds, on the disk. */
 export interface PageStorage extends StoredItems {
+  /** Where a damaged file was kept: the page may find less than it has stored. */
+  readonly setAside?: string;
   /** Settles when everything set so far lies on the disk, or was refused once more. */
   written(): Promise<void>;
 }
@@ -30,8 +32,9 @@ export async function openPageStorage(
   onWriteFailed = () => {},
 ): Promise<PageStorage> {
   const journal = await openJournal(options.file);
+  let { setAside } = journal;
   if (journal.values.size > 0) await rm(options.formerFile, { force: true });
-  else await takeOverFormerFile(journal, options);
+  else setAside = (await takeOverFormerFile(journal, options)) ?? setAside;
 
   const values = new Map<string, Buffer>();
   /** By name, what the journal still has to take. */
@@ -77,6 +80,7 @@ export async function openPageStorage(
   }
 
   return {
+    setAside,
     entries: () => entriesOf(values),
     set(key, value) {
       if (values.get(key)?.equals(value)) return;
@@ -121,14 +125,17 @@ function storedForm(
     : [ITEM + key, value];
 }
 
-/** Up to version 0.1.19, one JSON text held everything. */
-async function takeOverFormerFile(journal: Journal, options: PageStorageOptions) {
+/** Up to version 0.1.19, one JSON text held everything. Answers where it was kept if it can't be read. */
+async function takeOverFormerFile(
+  journal: Journal,
+  options: PageStorageOptions,
+): Promise<string | undefined> {
   const { formerFile } = options;
   let text: string;
   try {
     text = await readFile(formerFile, 'utf8');
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return;
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
     throw error;
   }
   let stored: Map<string, Buffer>;
@@ -142,7 +149,7 @@ async function takeOverFormerFile(journal: Journal, options: PageStorageOptions)
     const aside = `${formerFile}.unreadable-${Date.now()}`;
     await rename(formerFile, aside);
     console.error(`[shell] the page storage is unreadable and was set aside as ${aside}:`, error);
-    return;
+    return aside;
   }
   try {
     await journal.write(stored);
@@ -151,4 +158,5 @@ async function takeOverFormerFile(journal: Journal, options: PageStorageOptions)
     // The journal takes it with its next change.
     console.error('[shell] the page storage could not be taken over yet:', error);
   }
+  return undefined;
 }

@@ -22,6 +22,8 @@ export interface WindowSurroundings extends LeavingListeners {
   schemes: Schemes;
   /** The browser had crashed, and another one shows the page again. */
   onReopened(window: BrowserWindow): void;
+  /** The page's storage was damaged; this file holds what it was. */
+  onStorageSetAside(file: string): void;
   /** Keeps how large the user left the window. */
   sizeFile: string;
 }
@@ -91,6 +93,7 @@ export async function openBrowserWindow(
     await storage.written();
   });
   await Promise.race([server.connected, closed, preloadTimeout()]);
+  if (storage.setAside) surroundings.onStorageSetAside(storage.setAside);
 
   const window: BrowserWindow = {
     connection: server.connection,

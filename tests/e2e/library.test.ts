@@ -1,5 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
@@ -23,13 +24,22 @@ const thumbnailWidth = ({ page }: LaunchedApp, photoId: string) =>
     return image.naturalWidth;
   }, photoId);
 
+/** Red in a grey picture, near the top of an upright photo. */
+const HEAD = { input: { create: { width: 300, height: 70, channels: 3, background: '#f00' } } } as const;
+
+async function showsHead(place: Locator): Promise<boolean> {
+  const { channels } = await sharp(await place.screenshot()).stats();
+  return channels[0].mean - channels[1].mean > 5;
+}
+
 test('a dropped folder becomes a project, and a restart finds it with its thumbnails', async () => {
   let app = await launchApp({ signedIn: true });
   const { dataDir } = app;
   const folder = join(dataDir, '婚礼 "一"');
   await mkdir(folder);
   for (const name of ['IMG_10.jpg', 'IMG_9.jpg']) {
-    await sharp({ create: { width: 900, height: 600, channels: 3, background: '#a05030' } })
+    await sharp({ create: { width: 600, height: 900, channels: 3, background: '#505050' } })
+      .composite([{ ...HEAD, left: 150, top: 60 }])
       .jpeg()
       .toFile(join(folder, name));
   }
@@ -38,14 +48,16 @@ test('a dropped folder becomes a project, and a restart finds it with its thumbn
   await app.page.locator('canvas').first().waitFor();
   const [project] = await storedProjects(app);
   expect(project).toMatchObject({ name: '婚礼 "一"', photoCount: 2 });
-  expect(await thumbnailWidth(app, project.photos[0].id)).toBe(480);
+  expect(await thumbnailWidth(app, project.photos[0].id)).toBe(320);
+  await expect.poll(() => showsHead(app.page.getByRole('option').first())).toBe(true);
   await app.quit();
 
   app = await launchApp({ dataDir });
   const { id } = project.photos[0];
+  await expect.poll(() => showsHead(app.page.getByRole('article').locator('img').first())).toBe(true);
   await app.page.getByText('婚礼 "一"').first().click();
   await app.page.locator('canvas').first().waitFor();
-  expect(await thumbnailWidth(app, id)).toBe(480);
+  expect(await thumbnailWidth(app, id)).toBe(320);
   expect((await storedProjects(app))[0].photos.map((photo) => photo.id)).toContain(id);
   await app.quit();
   await removeDataDir(dataDir);

@@ -128,6 +128,40 @@ test('the strip opens, ticks and moves photos by pointer and keyboard', async ()
   expect(await cell('c').getAttribute('aria-current')).toBe('true');
 });
 
+test('the keys lead through the photos and mark them wherever the mouse has been', async () => {
+  const current = (name: string) => page.locator(`[aria-current][aria-label="${name}.jpg"]`).waitFor();
+  await page.getByRole('tab', { name: '历史记录' }).click();
+  await page.keyboard.press('ArrowRight');
+  await current('a');
+  await page.getByRole('tab', { name: '色彩调节' }).click();
+  // The curve has one too.
+  const highlights = slider('高光，双击归零');
+  const { x, y, width } = (await highlights.boundingBox())!;
+  const middle = { x: x + width / 2, y: y + 12 };
+  await drag(page, middle, { ...middle, x: middle.x + 60 });
+  for (const key of ['2', 'ArrowRight', '3']) await page.keyboard.press(key);
+  await current('d');
+  expect(await page.getByRole('button', { name: '3星' }).getAttribute('aria-pressed')).toBe('true');
+
+  // Who has chosen a slider or a field has the keys there.
+  await highlights.click();
+  for (const key of ['ArrowLeft', 'ArrowLeft', 'ArrowLeft', '5']) await page.keyboard.press(key);
+  expect(Number(await highlights.getAttribute('aria-valuenow'))).toBeLessThan(0);
+  await field('高光').click();
+  await page.keyboard.press('4');
+  await page.keyboard.press('Escape');
+  expect(await page.getByRole('button', { name: '4星' }).getAttribute('aria-pressed')).toBe('false');
+
+  await page.getByRole('img', { name: '效果图' }).click();
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('ArrowLeft');
+  await current('a');
+  expect(await page.getByRole('button', { name: '2星' }).getAttribute('aria-pressed')).toBe('true');
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('ArrowLeft');
+  await current('c');
+});
+
 test('removing the open photo takes its edit along and opens its neighbour', async () => {
   await cell('e').click();
   await expect.poll(shownGrey).toBe(GREYS.e);
@@ -135,6 +169,7 @@ test('removing the open photo takes its edit along and opens its neighbour', asy
   await expect.poll(shownGrey).toBeLessThan(GREYS.e);
   await cell('e').click({ button: 'right' });
   await page.getByRole('menuitem', { name: '从项目中移除' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: '移除' }).click();
   await expect.poll(shownGrey).toBe(GREYS.b);
   expect(await order()).toBe('cadb');
 
@@ -161,6 +196,16 @@ test('an edit reaches the ticked photos, and a preset another one', async () => 
   await dialog.getByRole('button', { name: '同步到选中' }).click();
   await dialog.waitFor({ state: 'detached' });
   expect(await page.getByText('已同步').count()).toBe(2);
+
+  // The photo with the edit is easily mistaken for the open one.
+  await cell('d').click();
+  await page.keyboard.press('Control+Shift+c');
+  await dialog.getByText('d.jpg').waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByRole('alertdialog', { name: '清除 2 张照片的修图？' }).waitFor();
+  await page.keyboard.press('Escape');
+  await dialog.getByRole('button', { name: '取消' }).click();
+  await dialog.waitFor({ state: 'detached' });
   await cell('b').click();
   await expect.poll(shownGrey).toBeGreaterThan(GREYS.b + 8);
   expect(await valueOf('对比度')).toBe(-0.12);

@@ -242,6 +242,18 @@ describe('what the page stored', () => {
     await removeDataDir(dataDir);
   });
 
+  test('is kept aside when its file is damaged, and the user is told where', async () => {
+    const dataDir = await mkdtemp(join(tmpdir(), 'pellux-test-'));
+    await writeFile(join(dataDir, 'page-storage.journal'), 'damaged');
+    const told: string[] = [];
+    const desktop = { message: ({ text }: { text: string }) => told.push(text) };
+    const app = await launchApp({ entry, dataDir, desktop });
+    await expect.poll(() => told).toHaveLength(1);
+    expect(await readFile(told[0].split('\n')[1], 'utf8')).toBe('damaged');
+    await app.quit();
+    await removeDataDir(dataDir);
+  });
+
   test('stays open when the page wants to, but not for one who ends it in another way', async () => {
     const app = await launchApp({ entry });
     await app.page.evaluate(() => {

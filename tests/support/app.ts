@@ -16,6 +16,8 @@ export interface LaunchOptions {
   dataDir?: string;
   /** Past the login page. */
   signedIn?: boolean;
+  /** For what it asks while it starts. */
+  desktop?: DesktopAnswers;
 }
 
 /** What the application asks of the user's desktop, by name; tests put their answers here. */
@@ -64,7 +66,7 @@ export async function launchApp(options?: LaunchOptions): Promise<LaunchedApp> {
 
 /** Without Playwright, which watches the network and so slows the frames down: to measure them. */
 export async function startApp(options: LaunchOptions = {}): Promise<StartedApp> {
-  const { entry = 'out/main/index.js', env } = options;
+  const { entry = 'out/main/index.js', env, desktop = {} } = options;
   const dataDir = options.dataDir ?? (await mkdtemp(join(tmpdir(), 'pellux-test-')));
   if (options.signedIn) await signIn(dataDir);
   const child = fork(resolve(entry), {
@@ -78,7 +80,6 @@ export async function startApp(options: LaunchOptions = {}): Promise<StartedApp>
   });
   const exited = once(child, 'exit').then(([status]) => status as number | null);
   const results = new Map<number, (message: MessageToTest & { kind: 'result' }) => void>();
-  const desktop: DesktopAnswers = {};
   const tell = (message: MessageFromTest) => child.connected && child.send(message);
   let lastId = 0;
 

@@ -1,6 +1,6 @@
 import { failureOf } from '#shared/error-message';
+import { FRAMES_FD } from '../fork-program';
 import { decodeSamples, previewCap } from './decode-preview';
-import { FRAMES_FD } from './decode/fork-decoder';
 import { writeSamples } from './decode/frame-exchange';
 import type { WorkerReply, WorkerRequest } from './decode/preview-decoder';
 
@@ -12,7 +12,7 @@ async function answer({ id, slot, sourcePath, longEdge, options }: WorkerRequest
   let reply: WorkerReply;
   try {
     const { samples, ...decoded } = await decodeSamples(sourcePath, previewCap(longEdge), options);
-    reply = { id, ok: true, ...decoded, sampleBytes: await writeSamples(FRAMES_FD, slot, samples) };
+    reply = { id, ok: true, ...decoded, sampleBytes: await writeSamples(FRAMES_FD + slot, samples) };
   } catch (error) {
     const { message, code } = failureOf(error);
     reply = { id, ok: false, error: message, code };

@@ -77,22 +77,28 @@ describe('photos', () => {
     expect(new Set(rgb).size).toBe(256);
   });
 
-  test('lose their alpha and keep their colours, scaled or not', async () => {
-    const pixels = Buffer.alloc(1200 * 4 * 4);
-    for (let i = 0; i < pixels.length; i += 4) pixels.set([200, 100, 50, i % 8 ? 0 : 255], i);
-    await sharp(pixels, { raw: { width: 1200, height: 4, channels: 4 } }).toFile(at('alpha.png'));
-    for (const decoded of [
-      await decodeFullResSource(at('alpha.png')),
-      await decodePreviewSource(at('alpha.png'), 1024),
-    ]) {
-      expect(
-        distance(
-          decoded,
-          Buffer.alloc(decoded.rgb.length).map((_, i) => [200, 100, 50][i % 3]),
-        ),
-      ).toBeLessThan(0.5);
-    }
-  });
+  test.each(['srgb', 'rgb16'])(
+    'lose their alpha and keep their colours (%s), scaled or not',
+    async (space) => {
+      const pixels = Buffer.alloc(1200 * 4 * 4);
+      for (let i = 0; i < pixels.length; i += 4) pixels.set([200, 100, 50, i % 8 ? 0 : 255], i);
+      await sharp(pixels, { raw: { width: 1200, height: 4, channels: 4 } })
+        .toColourspace(space)
+        .png()
+        .toFile(at('alpha.png'));
+      for (const decoded of [
+        await decodeFullResSource(at('alpha.png')),
+        await decodePreviewSource(at('alpha.png'), 1024),
+      ]) {
+        expect(
+          distance(
+            decoded,
+            Buffer.alloc(decoded.rgb.length).map((_, i) => [200, 100, 50][i % 3]),
+          ),
+        ).toBeLessThan(0.5);
+      }
+    },
+  );
 
   test('come from the colours of their profile, once', async () => {
     await flat(8, 8, 'rgb(220, 40, 30)').withIccProfile('p3').png().toFile(at('p3.png'));
@@ -233,13 +239,15 @@ describe('a RAW file', { timeout: 30_000 }, () => {
     expect({ orientation, width }).toEqual({ orientation: 8, width: 1300 });
   });
 
-  test('is developed where that JPEG is far too small, or damaged', async () => {
+  test('is developed where that JPEG is smaller than the photo, or damaged', async () => {
     const small = await write('small.dng', { preview: await jpegOf(200) });
+    const half = await write('half.dng', { preview: await jpegOf(1200) });
+    expect(await decodeFullResSource(half)).toMatchObject({ width: 1300, height: 900 });
     const preview = await jpegOf(1300);
     const damaged = await write('damaged.dng', {
       preview: { ...preview, jpeg: preview.jpeg.subarray(0, 5000) },
     });
-    for (const path of [small, damaged]) {
+    for (const path of [small, half, damaged]) {
       expect((await decodePreviewSource(path)).raw!.decodeSource).toBe('libraw');
       expect((await decodeFullResSource(path)).raw!.decodeSource).toBe('libraw');
     }

@@ -10,6 +10,7 @@ import { isRawFile } from '#shared/photo-files';
 import type { PixelRect } from '#shared/preview-inspect-tiles';
 import type { Size } from '#shared/rect';
 import { readRawPreview } from '#pellux-native';
+import { needMemory } from '../free-memory';
 import { decodeRawSource } from './decode-raw';
 import {
   floatsOf,
@@ -54,7 +55,10 @@ async function explained<T>(work: Promise<T>): Promise<T> {
   } catch (error) {
     if (!(error instanceof Error) || 'code' in error) throw error;
     console.warn('[preview] decode failed:', error.message);
-    throw new Error('照片格式不受支持，或文件已损坏', { cause: error });
+    const reason = error.message.includes('pixel limit')
+      ? '照片超过 2.68 亿像素，无法处理'
+      : '照片格式不受支持';
+    throw new Error(`${reason}，或文件已损坏`, { cause: error });
   }
 }
 
@@ -82,11 +86,10 @@ async function readSource(
     return { ...(await readSamples(await openPhoto(sourcePath), { longEdge })), raw: null };
   }
   const choices = { ...RAW_DECODE_DEFAULTS, ...options };
-  if (choices.rawSource === 'embedded') {
-    // The choices are for developments that the user asked for.
-    return (await decodeEmbedded(sourcePath, longEdge)) ?? develop(sourcePath, longEdge, RAW_DECODE_DEFAULTS);
-  }
-  return develop(sourcePath, longEdge, choices);
+  if (choices.rawSource === 'libraw') return develop(sourcePath, longEdge, choices);
+  const embedded = await decodeEmbedded(sourcePath, longEdge);
+  // What comes in the camera's place has the white balance of its picture, whatever was chosen before.
+  return embedded ?? develop(sourcePath, longEdge, { ...choices, rawWbMode: 'as_shot' });
 }
 
 async function develop(
@@ -94,6 +97,10 @@ async function develop(
   longEdge: number,
   choices: Required<RawDecodeOptions>,
 ): Promise<DecodedSamples> {
+  if (longEdge === Infinity) {
+    const { width, height } = await sensorSize(sourcePath);
+    await needMemory(2 * 3 * 4 * width * height);
+  }
   const { rgb, ...decoded } = await decodeRawSource(
     sourcePath,
     longEdge,
@@ -106,8 +113,8 @@ async function develop(
   return { ...decoded, samples: rgb, source: sensorSizeOf(decoded) };
 }
 
-/** Of the sensor's long edge, for the camera's JPEG to stand for the photo. */
-const MIN_EMBEDDED_SHARE = 0.5;
+/** Of the sensor's long edge, for the camera's JPEG to stand for the photo: a smaller one would be delivered as small. */
+const MIN_EMBEDDED_SHARE = 0.95;
 
 /** Null without a sound JPEG that is large enough: whatever size is asked for, so preview and export agree. */
 async function decodeEmbedded(sourcePath: string, longEdge: number): Promise<DecodedSamples | null> {

@@ -51,10 +51,10 @@ test('answers copies, and nothing for another size or a changed file', () => {
 });
 
 test('tells developments apart by their choices, and other decodes not', () => {
-  const choices = { rawWbMode: 'cloudy', denoiseMode: 'auto', lensCorrect: false, wbTint: 0.1 } as const;
+  const whiteBalance = { rawWbMode: 'cloudy', wbTint: 0.1 } as const;
   const same = (sourcePath: string, rawSource: 'embedded' | 'libraw') =>
     decodedPreviewCacheKey(key(sourcePath, { rawSource })) ===
-    decodedPreviewCacheKey(key(sourcePath, { rawSource, ...choices }));
+    decodedPreviewCacheKey(key(sourcePath, { rawSource, ...whiteBalance }));
   expect([same('a.jpg', 'libraw'), same('a.nef', 'embedded'), same('a.nef', 'libraw')]).toEqual([
     true,
     true,

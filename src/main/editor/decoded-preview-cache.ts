@@ -1,5 +1,6 @@
 import type { DecodedPreview, DecodedPreviewKeyInput } from '#shared/decode-types';
-import { countingRawOptions } from './decode/decode-identity';
+import type { RawDecodeOptions } from '#shared/editor-types';
+import { isRawFile } from '#shared/photo-files';
 
 /** Whole float frames of up to 128 MB, so only a few; the machine's memory decides how many. */
 const DEFAULT_MAX_ENTRIES = 2;
@@ -7,6 +8,8 @@ const DEFAULT_MAX_ENTRIES = 2;
 let maxEntries = DEFAULT_MAX_ENTRIES;
 
 interface Entry {
+  /** Of what was asked for, and of what came. */
+  keys: readonly string[];
   sourcePath: string;
   decoded: DecodedPreview;
   /** Decoded before anyone opened it: one such photo has a place beside the others. */
@@ -14,29 +17,40 @@ interface Entry {
 }
 
 /** Least recently used first. */
-const entries = new Map<string, Entry>();
+let entries: Entry[] = [];
 
+/** The choices count only where they can change the picture: that of a camera may have to be developed after all. */
 export function decodedPreviewCacheKey(input: DecodedPreviewKeyInput): string {
-  const { rawSource, rawWbMode, lensCorrect, denoiseMode, wbTemperature, wbTint } = countingRawOptions(input);
-  const raw = [rawSource, rawWbMode, lensCorrect, denoiseMode, wbTemperature, wbTint];
-  return JSON.stringify([input.sourcePath, input.longEdge, input.fileTag, ...raw]);
+  const { rawSource, lensCorrect, denoiseMode, rawWbMode, wbTemperature, wbTint } = input;
+  const whiteBalance = rawSource === 'libraw' && [rawWbMode, wbTemperature, wbTint];
+  const raw = isRawFile(input.sourcePath) && [rawSource, lensCorrect, denoiseMode, whiteBalance];
+  return JSON.stringify([input.sourcePath, input.longEdge, input.fileTag, raw]);
 }
 
-export const hasCachedDecodedPreview = (input: DecodedPreviewKeyInput) =>
-  entries.has(decodedPreviewCacheKey(input));
+/** How the photo was really decoded: with too small a picture of its camera, it has been developed. */
+export const decodedWith = <Asked extends RawDecodeOptions>(
+  asked: Asked,
+  { raw }: Pick<DecodedPreview, 'raw'>,
+): Asked =>
+  raw?.decodeSource === 'libraw' ? { ...asked, rawSource: 'libraw', rawWbMode: raw.wbMode } : asked;
+
+function find(input: DecodedPreviewKeyInput) {
+  const key = decodedPreviewCacheKey(input);
+  return entries.find(({ keys }) => keys.includes(key));
+}
+
+export const hasCachedDecodedPreview = (input: DecodedPreviewKeyInput) => find(input) !== undefined;
 
 /** A copy, which the caller may change; who only reads takes the cached frame itself, and no fresh memory. */
 export function getCachedDecodedPreview(
   input: DecodedPreviewKeyInput,
   { readOnly = false } = {},
 ): DecodedPreview | null {
-  const key = decodedPreviewCacheKey(input);
-  const entry = entries.get(key);
+  const entry = find(input);
   if (!entry) return null;
-  entries.delete(key);
-  entries.set(key, { ...entry, ahead: false });
-  evict();
-  return readOnly ? entry.decoded : { ...entry.decoded, rgb: entry.decoded.rgb.slice() };
+  const { decoded } = entry;
+  keep({ ...entry, ahead: false }, (other) => other === entry);
+  return readOnly ? decoded : { ...decoded, rgb: decoded.rgb.slice() };
 }
 
 export function setCachedDecodedPreview(
@@ -44,17 +58,18 @@ export function setCachedDecodedPreview(
   decoded: DecodedPreview,
   { ahead = false } = {},
 ): void {
-  const key = decodedPreviewCacheKey(input);
-  for (const [other, entry] of entries) if (other === key || (ahead && entry.ahead)) entries.delete(other);
-  entries.set(key, { sourcePath: input.sourcePath, decoded, ahead });
-  evict();
+  const keys = [input, decodedWith(input, decoded)].map(decodedPreviewCacheKey);
+  keep(
+    { keys, sourcePath: input.sourcePath, decoded, ahead },
+    (other) => other.keys.some((key) => keys.includes(key)) || (ahead && other.ahead),
+  );
 }
 
 export function dropDecodedPreviewsForSourcePath(sourcePath: string): void {
-  for (const [key, entry] of entries) if (entry.sourcePath === sourcePath) entries.delete(key);
+  entries = entries.filter((entry) => entry.sourcePath !== sourcePath);
 }
 
-export const clearDecodedPreviewCache = () => entries.clear();
+export const clearDecodedPreviewCache = () => void (entries = []);
 
 /** Null for the default. */
 export function configureDecodedPreviewCacheMaxEntries(count: number | null): void {
@@ -62,7 +77,13 @@ export function configureDecodedPreviewCacheMaxEntries(count: number | null): vo
   evict();
 }
 
+function keep(entry: Entry, replaces: (other: Entry) => boolean): void {
+  entries = [...entries.filter((other) => !replaces(other)), entry];
+  evict();
+}
+
 function evict(): void {
-  const opened = [...entries.keys()].filter((key) => !entries.get(key)!.ahead);
-  for (const key of opened.slice(0, Math.max(0, opened.length - maxEntries))) entries.delete(key);
+  const opened = entries.filter(({ ahead }) => !ahead);
+  const surplus = opened.slice(0, Math.max(0, opened.length - maxEntries));
+  entries = entries.filter((entry) => !surplus.includes(entry));
 }

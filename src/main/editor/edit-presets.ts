@@ -4,6 +4,7 @@ import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import { presetName, type EditPreset, type NewEditPreset } from '#shared/edit-preset-types';
+import { parseGeometry } from '#shared/editor-types';
 import { isRecord } from '#shared/is-record';
 import { readIfThere } from '#shell/read-if-there';
 import { replaceFile } from '#shell/replace-file';
@@ -53,7 +54,8 @@ async function readPreset(file: string, id: string): Promise<EditPreset | null> 
   if (!content) return null;
   const preset: unknown = JSON.parse(content.toString());
   if (!isNewPreset(preset)) throw new Error('the file holds no edit preset');
-  return { ...preset, id };
+  const { geometry } = preset;
+  return { ...preset, id, ...(geometry && { geometry: parseGeometry(geometry) }) };
 }
 
 const isNewPreset = (preset: unknown): preset is NewEditPreset =>

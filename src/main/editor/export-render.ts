@@ -8,7 +8,7 @@ import { paramsWithoutBakedRawWb } from '#shared/raw-wb-kelvin';
 import { neededFindings } from '#shared/stages';
 import { framePicture, newFrame } from '#pellux-native';
 import { safetyProfileForStatelessExport } from './color-grade-safety';
-import { frameMemory, holdExportMemory, takeRgba } from './export/memory';
+import { frameMemory, holdExportMemory, measureRoom, takeRgba } from './export/memory';
 import { findingsOfFile, type KnownPortrait, type PhotoFindings } from './findings/photo-findings';
 import { placementOf } from './geometry';
 import { gradeToRgba } from './render-common';
@@ -37,8 +37,9 @@ export function renderFullResolution(
   { rawDecode, ...known }: FullResRenderOptions = {},
 ): Promise<FullResFrame> {
   return holdExportMemory(async () => {
-    const findings = await findingsOfFile(sourcePath, rawDecode, known);
-    return renderSource(await openSource(sourcePath, rawDecode), params, geometry, findings, known);
+    const source = await openSource(sourcePath, rawDecode);
+    const findings = await findingsOfFile(sourcePath, rawDecode, source, known);
+    return renderSource(source, params, geometry, findings, known);
   });
 }
 
@@ -106,6 +107,7 @@ async function renderNow(
   findings: PhotoFindings,
   recipe: Recipe,
 ): Promise<FullResFrame> {
+  await measureRoom();
   const framed = await readFramed(source, geometry, frameMemory, (whole) =>
     findings.ensure(neededFindings(params), whole),
   );

@@ -59,7 +59,14 @@ test('a photo whose path is too long for the name of an edit file has no edit to
   await deletePhotoEdit(folder, photoIdForPath(`/照片/${'客'.repeat(80)}.jpg`));
 });
 
-test.each(['{"params": {"expo', '[]', '{"geometry": {}}'])(
+test.each([
+  '{"params": {"expo',
+  '[]',
+  '{"geometry": {}}',
+  '{"params": {"sharpen": "much"}}',
+  '{"params": {"toneCurves": {"master": 1}}}',
+  '{"params": {}, "undoHistoryV2": [null]}',
+])(
   'an edit that can not be read (%s) is a failure, and is kept when the photo is edited again',
   async (text) => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -90,6 +97,15 @@ test('an edit that could not be read for a moment is not written over afterwards
   const aside = readdirSync(folder).find((name) => name.includes('unreadable'))!;
   expect(readFileSync(join(folder, aside))).toEqual(text);
   expect(await exposureOf('a')).toBe(0.2);
+});
+
+test('a crop that lacks a number is dropped, and nothing else of its edit', async () => {
+  const geometry = { ...defaultGeometry(), rotation: 90, crop: { x: 0, y: 0.1, width: 0.5 } };
+  writeFileSync(join(folder, 'a.json'), JSON.stringify({ ...editWith(0.2), geometry }));
+  expect(await readPhotoEdit(folder, 'a')).toMatchObject({
+    geometry: { rotation: 90, crop: null },
+    params: { exposure: 0.2 },
+  });
 });
 
 test('edits of earlier versions are found and look as they did', async () => {

@@ -1,13 +1,16 @@
 import { rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { parseGeometry } from '#shared/editor-types';
 import { isRecord } from '#shared/is-record';
 import { hydratePersistedLayers } from '#shared/layered-color-grade';
 import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import { photoIdForPath } from '#shared/photo-id';
+import { BODY_SLIM_DEFAULTS, FACE_RESHAPE_DEFAULTS } from '#shared/process-params';
 import { normalizeParamsForReshapeReplay } from '#shared/reshape-engine';
 import type { ShellFolders } from '#shell/port';
 import { readIfThere } from '#shell/read-if-there';
 import { replaceFile } from '#shell/replace-file';
+import { defaultProcessParams } from '#pellux-native';
 import { inTurn } from '../file-turns';
 
 export const photoEditFolder = ({ data }: Pick<ShellFolders, 'data'>) => join(data, 'photo-edits');
@@ -59,9 +62,38 @@ async function load(file: string): Promise<PersistedPhotoEdit | null> {
   readable.set(file, false);
   const content = await readIfThere(file);
   const edit: unknown = content && JSON.parse(content.toString());
-  if (edit !== null && !(isRecord(edit) && isRecord(edit.params))) throw new Error('the file holds no edit');
+  if (edit !== null && !isEdit(edit)) throw new Error('the file holds no edit');
   readable.set(file, true);
-  return edit as PersistedPhotoEdit | null;
+  return edit;
+}
+
+/** Of each kind of value that the editor relies on. */
+const EXAMPLE = {
+  params: {
+    ...defaultProcessParams(),
+    ...FACE_RESHAPE_DEFAULTS,
+    ...BODY_SLIM_DEFAULTS,
+    styleLutPath: '',
+    localAdjustments: [{ params: {} }],
+  },
+  undoHistory: [{}],
+  undoHistoryV2: [{ params: {} }],
+  faceGeoms: [{}],
+};
+
+const isEdit = (stored: unknown): stored is PersistedPhotoEdit =>
+  isRecord(stored) && isRecord(stored.params) && isLike(stored, EXAMPLE);
+
+/** What is missing will take its default. */
+function isLike(stored: unknown, example: unknown): boolean {
+  if (Array.isArray(example)) {
+    return Array.isArray(stored) && stored.every((item) => isLike(item, example[0]));
+  }
+  if (!isRecord(example)) return stored === null || typeof stored === typeof example;
+  return (
+    isRecord(stored) &&
+    Object.entries(example).every(([key, part]) => stored[key] == null || isLike(stored[key], part))
+  );
 }
 
 async function setAside(file: string) {
@@ -81,6 +113,7 @@ function upToDate(stored: PersistedPhotoEdit): PersistedPhotoEdit {
   const grade = hydratePersistedLayers({ ...stored, params });
   return {
     ...stored,
+    geometry: parseGeometry(stored.geometry),
     reshapeEngine,
     params: grade.params,
     manualDelta: grade.manualDelta,

@@ -10,6 +10,7 @@ import type { MattePlane } from '#shared/matte-types';
 import { makeIdentityGeometryBinding, type RenderRequest } from '#shared/portrait-geometry-protocol';
 import type { PreviewOpenResult } from '#shared/preview-session-types';
 import type { ProcessParams } from '#shared/process-params';
+import { writeDng } from '../../../tests/support/dng';
 import * as host from './decode-preview-process-host';
 import { clearDecodedPreviewCache } from './decoded-preview-cache';
 import { finders } from './findings/finders';
@@ -95,6 +96,20 @@ describe('opening', () => {
     expect(await prefetched).toBe('decoded');
     expect(await session.prefetchDecodedPreview(photos[1], 1024)).toBe('skipped');
     await session.openPreview(photos[0], 1024);
+    expect(decode).toHaveBeenCalledTimes(2);
+  });
+
+  test('a RAW file that has to be developed is so once, whatever the page asks for then', async () => {
+    const raw = join(folder, 'small-jpeg.dng');
+    await writeDng(raw, { width: 120, height: 80, rgb: new Uint8Array(120 * 80 * 3).fill(120) });
+    const choices = { rawWbMode: 'tungsten', denoiseMode: 'auto' } as const;
+    await session.prefetchDecodedPreview(raw, 1024, choices);
+    const opened = await session.openPreview(raw, 1024, choices);
+    expect(opened.raw).toMatchObject({ decodeSource: 'libraw', wbMode: 'as_shot' });
+    const { photo } = activeSession()!.findings;
+    await session.openPreview(photos[0], 1024);
+    await session.openPreview(raw, 1024, { ...choices, rawSource: 'libraw', rawWbMode: 'as_shot' });
+    expect(activeSession()!.findings.photo).toBe(photo);
     expect(decode).toHaveBeenCalledTimes(2);
   });
 

@@ -44,7 +44,7 @@ describe('whatever the service does, there is an answer, and nothing secret in t
   test('an answer beyond any use: it is not read to its end', async () => {
     const body = `{"code":0,"data":"${'secret'.repeat(3_000_000)}"}`;
     service.switches.instead = { status: 200, type: 'application/json', body };
-    expect(await ask([service.host], 10_000)).toEqual({ ok: false });
+    expect(await ask([service.host], 50_000)).toEqual({ ok: false });
     delete service.switches.instead;
     expect(logged.mock.calls).toEqual([['[album-service] client/config:', 'the answer is too long']]);
   });

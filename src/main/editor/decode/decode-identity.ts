@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
-import type { DecodedPreviewKeyInput } from '#shared/decode-types';
+import type { DecodedPreview, DecodedPreviewKeyInput } from '#shared/decode-types';
 import { RAW_DECODE_DEFAULTS, type RawDecodeOptions } from '#shared/editor-types';
-import { isRawFile } from '#shared/photo-files';
+import { decodedWith } from '../decoded-preview-cache';
 import { matteCacheKey } from '../matte-cache';
 
 type DecodeIdentity = Omit<DecodedPreviewKeyInput, 'longEdge'>;
@@ -20,12 +20,10 @@ export async function identifyDecode(
   return { sourcePath, ...completeRawOptions(options), fileTag: `${mtimeMs}:${size}` };
 }
 
-/** The development's choices count only where there is a development. */
-export function countingRawOptions(identity: DecodeIdentity): Required<RawDecodeOptions> {
-  const developed = isRawFile(identity.sourcePath) && identity.rawSource === 'libraw';
-  return developed ? identity : RAW_DECODE_DEFAULTS;
-}
-
 /** What is found in a photo is kept under it, for previews of every size and for files. */
-export const photoKeyOf = (identity: DecodeIdentity) =>
-  matteCacheKey({ ...identity, ...countingRawOptions(identity) });
+export function photoKeyOf(identity: DecodeIdentity, decoded: Pick<DecodedPreview, 'raw'>): string {
+  // The choices count only where there was a development.
+  const choices =
+    decoded.raw?.decodeSource === 'libraw' ? decodedWith(identity, decoded) : RAW_DECODE_DEFAULTS;
+  return matteCacheKey({ ...identity, ...choices });
+}

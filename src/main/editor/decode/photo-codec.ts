@@ -4,6 +4,7 @@ import { isRawFile } from '#shared/photo-files';
 import type { PixelRect } from '#shared/preview-inspect-tiles';
 import type { Size } from '#shared/rect';
 import { framePicture, heifSize, readHeif } from '#pellux-native';
+import { needMemory } from '../../free-memory';
 import { SIGNATURE_BYTES, sniffImageKindFromBytes, type ImageKind } from '../../library/image-sniff';
 
 // The codec library remembers pictures by path, and would answer the old one for a file that has changed.
@@ -82,6 +83,8 @@ export async function readSamples(
   const { autoOrient: size, hasAlpha, depth } = await photo.metadata();
   const deep = depth !== 'uchar';
   const shrinks = Math.max(size.width, size.height) > longEdge;
+  // They go to another process, where they are once more.
+  if (!shrinks && !region) await needMemory(2 * 3 * (deep ? 2 : 1) * size.width * size.height);
 
   let picture = photo.clone().autoOrient();
   if (region) {
@@ -97,17 +100,19 @@ export async function readSamples(
   const shrink = (image: Sharp) =>
     image.resize({ width: longEdge, height: longEdge, fit: 'inside', kernel: 'cubic' });
 
+  const asSamples = (data: Buffer) =>
+    deep ? new Uint16Array(data.buffer, data.byteOffset, data.length / 2) : data;
+
   let read;
   if (shrinks && hasAlpha) {
     // Scaled together with its alpha, a picture would lose the colours of what is transparent.
     const { data, info } = await toSamples(picture);
     const { width, height } = info;
-    read = await toSamples(shrink(sharp(data, { raw: { width, height, channels: 3 } })));
+    read = await toSamples(shrink(sharp(asSamples(data), { raw: { width, height, channels: 3 } })));
   } else {
     read = await toSamples(shrinks ? shrink(picture) : picture);
   }
 
   const { data, info } = read;
-  const samples = deep ? new Uint16Array(data.buffer, data.byteOffset, data.length / 2) : data;
-  return { width: info.width, height: info.height, samples, source: size };
+  return { width: info.width, height: info.height, samples: asSamples(data), source: size };
 }

@@ -4,16 +4,16 @@ import { closeSync, mkdtempSync, openSync, readFileSync, rmSync, writeFileSync }
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { forkDecoder } from './fork-decoder';
+import { forkProgram } from '../../fork-program';
 import { startPreviewDecoder } from './preview-decoder';
 
-vi.mock('./fork-decoder');
+vi.mock('../../fork-program');
 
 test('an answer that arrives after the end of its child touches no other file', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'pellux-late-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const child = Object.assign(new EventEmitter(), { send() {}, kill: () => true });
-  vi.mocked(forkDecoder).mockReturnValue(child as unknown as ChildProcess);
+  vi.mocked(forkProgram).mockReturnValue(child as unknown as ChildProcess);
   const decoder = startPreviewDecoder('program');
   const answered = vi.fn();
   decoder.on('message', answered);

@@ -1,11 +1,11 @@
 import { EventEmitter } from 'node:events';
+import { forkProgram, LARGE_PAGES } from '../../fork-program';
 import type {
   DecodeChildEvents,
   DecodeChildProcessLike,
   DecodeReply,
   DecodeRequest,
 } from '../decode-preview-process-host';
-import { forkDecoder } from './fork-decoder';
 import { createFrameExchange } from './frame-exchange';
 import { floatsOf } from './photo-codec';
 
@@ -17,10 +17,13 @@ type FrameReply = Extract<DecodeReply, { ok: true }>;
 export type WorkerReply =
   (Omit<FrameReply, 'rgb'> & { sampleBytes: number }) | Exclude<DecodeReply, FrameReply>;
 
+/** Far more than the page asks for. */
+const MAX_AT_ONCE = 16;
+
 /** The child that decodes previews. Its pixels come by shared memory. */
 export function startPreviewDecoder(program: string): DecodeChildProcessLike {
-  const frames = createFrameExchange();
-  const child = forkDecoder(program, frames.fd);
+  const frames = createFrameExchange(MAX_AT_ONCE);
+  const child = forkProgram(program, frames.fds, LARGE_PAGES);
 
   const slots = new Map<number, number>();
   const events = new EventEmitter<DecodeChildEvents>();

@@ -2,9 +2,9 @@ import type { DecodedPreview } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
 import { errorCode, errorOf, type Failure } from '#shared/error-message';
 import { builtProgram } from '../../built-program';
+import { forkProgram, LARGE_PAGES } from '../../fork-program';
 import { lowerPriority } from '../../lower-priority';
 import { decodeSamples } from '../decode-preview';
-import { forkDecoder } from './fork-decoder';
 import { createFrameExchange } from './frame-exchange';
 import type { Samples } from './photo-codec';
 
@@ -83,8 +83,8 @@ export function endSourceDecoder() {
 }
 
 function startChild(program: string) {
-  const frames = createFrameExchange();
-  const decoder = forkDecoder(program, frames.fd);
+  const frames = createFrameExchange(1);
+  const decoder = forkProgram(program, frames.fds, LARGE_PAGES);
   // Whoever edits meanwhile comes first.
   lowerPriority(decoder);
 

@@ -27,13 +27,15 @@ export async function prepareBatchPhoto(
   const plan = resolveBatchPhotoGrade(mode, shared, edit && withoutOpenCrop(edit));
   if (plan.manualDelta) throw new Error(AUTO_COLOR_MISSING);
 
-  const rawDecode = rawDecodeOptions({ ...edit, params: plan.params ?? undefined });
-  const findings = await findingsOfFile(sourcePath, rawDecode, {
+  const { temperature: wbTemperature = 0, tint: wbTint = 0 } = plan.params ?? {};
+  const rawDecode = { ...rawDecodeOptions(edit), wbTemperature, wbTint };
+  const known = {
     faceGeoms: deserializeFaceGeoms(edit?.faceGeoms),
     bodyPose: deserializeBodyPose(edit?.bodyPose),
-  });
+  };
   // Last: once it is open, it has to be read or dropped.
   const source = await openSource(sourcePath, rawDecode);
+  const findings = await findingsOfFile(sourcePath, rawDecode, source, known);
   const framing = withoutBlackCorners(source, cropForShape(source, plan.geometry ?? defaultGeometry()));
   return {
     render: () => renderSource(source, plan.params ?? {}, framing, findings),

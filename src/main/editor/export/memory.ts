@@ -1,4 +1,5 @@
 import { freeMemory, newFrame } from '#pellux-native';
+import { refuseBeyond, usableFreeMemoryBytes } from '../../free-memory';
 import { endSourceDecoder } from '../decode/source-decoder';
 
 type Rgba = Uint8ClampedArray<ArrayBuffer>;
@@ -7,6 +8,8 @@ type Rgba = Uint8ClampedArray<ArrayBuffer>;
 let frames: [ArrayBuffer?, ArrayBuffer?] = [];
 let spareRgba: ArrayBuffer[] = [];
 let exports = 0;
+/** What the render at work may still take. */
+let room = Infinity;
 
 /**
  * Keeps what full-size renders need for the next one, until the last export has ended: a large picture's fresh
@@ -26,18 +29,33 @@ export async function holdExportMemory<Result>(run: () => Promise<Result>): Prom
   }
 }
 
+/** Before each render. */
+export async function measureRoom() {
+  room = await usableFreeMemoryBytes();
+}
+
+function newMemory(bytes: number): ArrayBuffer {
+  refuseBeyond(room, bytes);
+  room -= bytes;
+  return newFrame(Math.ceil(bytes / 4)).buffer;
+}
+
 /** At least as large as asked for, and of any content. */
 export function frameMemory(index: 0 | 1, bytes: number): ArrayBuffer {
   const held = frames[index];
   if (held && held.byteLength >= bytes) return held;
-  if (held) freeMemory(held);
-  return (frames[index] = newFrame(Math.ceil(bytes / 4)).buffer);
+  if (held) {
+    frames[index] = undefined;
+    room += held.byteLength;
+    freeMemory(held);
+  }
+  return (frames[index] = newMemory(bytes));
 }
 
 export function takeRgba(pixels: number): Rgba {
   const index = spareRgba.findIndex(({ byteLength }) => byteLength >= 4 * pixels);
   const [held] = index < 0 ? [] : spareRgba.splice(index, 1);
-  return new Uint8ClampedArray(held ?? newFrame(pixels).buffer, 0, 4 * pixels);
+  return new Uint8ClampedArray(held ?? newMemory(4 * pixels), 0, 4 * pixels);
 }
 
 /** For the next picture: nobody reads these pixels any more. */

@@ -43,8 +43,7 @@ export async function exportActivePhoto(
   const { photo, known } = findings;
   const { params, geometry, format, quality, alsoExportClean, destDir } = request;
   // The preview may not be developed for the last move of these sliders yet.
-  const decodeOptions =
-    raw.rawSource === 'libraw' ? { ...raw, wbTemperature: params.temperature, wbTint: params.tint } : raw;
+  const decodeOptions = { ...raw, wbTemperature: params.temperature, wbTint: params.tint };
   const extension = extensionFor(format);
   const base = exportBaseName(request.suggestedFileName);
 

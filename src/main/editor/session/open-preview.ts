@@ -14,6 +14,7 @@ import {
 } from '../decode-preview-process-host';
 import {
   decodedPreviewCacheKey,
+  decodedWith,
   getCachedDecodedPreview,
   hasCachedDecodedPreview,
   setCachedDecodedPreview,
@@ -97,8 +98,7 @@ async function open(request: OpenRequest): Promise<PreviewOpenResult> {
 
 async function openNow(request: OpenRequest, stillCurrent: () => boolean): Promise<PreviewOpenResult> {
   const identity = await identify(request);
-  const photo = photoKeyOf(identity);
-  leaveOtherPhotos(SCREEN, photo);
+  leaveOtherPhotos(SCREEN, request.sourcePath);
   const waits = overtakenInARow > 1 && !hasCachedDecodedPreview(identity);
   if (!(await waitIfCurrent(waits ? BURST_PAUSE_MS : 0, stillCurrent))) throw new StaleJobError();
   const preview = await decode(identity, { stillCurrent }).catch((error) => {
@@ -116,10 +116,11 @@ async function openNow(request: OpenRequest, stillCurrent: () => boolean): Promi
   const previewSessionId = mintSessionId(request.sourcePath);
   commitSession({
     ...request,
+    raw: decodedWith(request.raw, preview),
     previewSessionId,
     preview,
     sourceSize,
-    findings: openFindings(photo, {}, SCREEN),
+    findings: openFindings(photoKeyOf(identity, preview), {}, SCREEN),
     autoColorBase: null,
     stages: createStageCache(),
     lastReport: null,

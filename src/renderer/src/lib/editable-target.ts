@@ -1,3 +1,5 @@
+import { useEventListener } from '@vueuse/core';
+
 const KEYS_OF_THEIR_OWN = [
   'input',
   'textarea',
@@ -15,6 +17,12 @@ export function isEditableTarget(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest(KEYS_OF_THEIR_OWN) !== null;
 }
 
+const ARROWS_OF_THEIR_OWN = '[role="slider"], [role="radio"], [role="tab"], [data-arrows]';
+
+export function usesArrows(target: EventTarget | null): boolean {
+  return target instanceof Element && target.matches(ARROWS_OF_THEIR_OWN);
+}
+
 /**
  * For a press on the picture: the arrows go on from photo to photo, but what has keys of its own gives them back,
  * and what one was typing is done.
@@ -22,5 +30,32 @@ export function isEditableTarget(target: EventTarget | null): boolean {
 export function takeKeysBack(press: PointerEvent) {
   press.preventDefault();
   const { activeElement } = document;
-  if (activeElement instanceof HTMLElement && isEditableTarget(activeElement)) activeElement.blur();
+  if (isEditableTarget(activeElement) || usesArrows(activeElement)) (activeElement as HTMLElement).blur();
+}
+
+const DRAG_PX = 3;
+
+/**
+ * What the mouse has done with gives the keys back: the arrows go on from photo to photo, and a space doesn't press
+ * the same button again for the next one. A slider that was only clicked has been chosen for the keyboard.
+ */
+export function keepKeysWithPhotos() {
+  let press: { x: number; y: number } | null = null;
+  useEventListener(window, 'pointerdown', ({ x, y }) => (press = { x, y }), { capture: true });
+  useEventListener(window, 'keydown', () => (press = null), { capture: true });
+  useEventListener(window, 'pointerup', ({ x, y }) => {
+    const { activeElement } = document;
+    const dragged = press !== null && Math.hypot(x - press.x, y - press.y) > DRAG_PX;
+    if (dragged || !activeElement?.matches('[role="slider"]')) release(activeElement);
+  });
+  // A list that closes hands the focus to its button.
+  useEventListener(window, 'focusin', ({ target, relatedTarget }) => {
+    if (press && relatedTarget instanceof Element && relatedTarget.closest('.ui-popup')) release(target);
+  });
+}
+
+/** The canvas has its own keys, and so has what lies open above the page. */
+function release(control: EventTarget | null) {
+  if (isEditableTarget(control) || !(control instanceof Element) || control.closest('[data-arrows]')) return;
+  if (control.matches('button') || usesArrows(control)) (control as HTMLElement).blur();
 }

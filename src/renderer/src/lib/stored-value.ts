@@ -55,6 +55,11 @@ export function loadStoredFlag(key: string): boolean {
 
 export function setAside(key: string, text: string) {
   const aside = `${key}.unreadable-${Date.now()}`;
+  showToast('部分已保存的项目、标记或设置无法读取，原内容已另存', {
+    key: 'storage-unreadable',
+    tone: 'error',
+    duration: 8000,
+  });
   try {
     localStorage.setItem(aside, text);
     console.error(`[storage] kept a copy of "${key}" as "${aside}"`);

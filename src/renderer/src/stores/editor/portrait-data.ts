@@ -16,6 +16,13 @@ export function markPortraitMainStale() {
   portrait.mainEpoch++;
 }
 
+/** Another photo has other people. */
+export function forgetPortrait() {
+  portrait.skinAlpha = null;
+  portrait.bodyPose = null;
+  markPortraitMainStale();
+}
+
 /** Whether a render needs what this page finds. */
 export const needsPortraitData = (params: ProcessParams) =>
   neededFindings(params).some((name) => name === 'faces' || name === 'skin' || name === 'pose');

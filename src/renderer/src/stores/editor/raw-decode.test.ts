@@ -174,3 +174,63 @@ test('a pasted development wins over a choice that is still being developed', as
     expect([editor.rawDenoiseMode, developed().denoiseMode]).toEqual(['off', 'off']);
   }
 });
+
+test('a paste brings RAW choices with the colour alone, and one step takes back those that it brought', async () => {
+  const { editor, files, open, pass, developed } = await startWithRaw();
+  const { useLibraryStore } = await import('../library');
+  useLibraryStore().photos = ['b', 'c'].map((id) => photo(id, { path: `/photos/${id}.dng` }));
+  void editor.setRawWbMode('tungsten');
+  await pass(3000);
+  editor.setParam('exposure', 0.3);
+  editor.finishCrop();
+  editor.copyCurrentEditSettings();
+  await open(photo('b', { path: '/photos/b.dng' }));
+  await pass(1000);
+
+  void editor.applyCopiedEditToPhotoIds(['b', 'c'], { categories: ['portrait', 'geometry'] });
+  await pass(5000);
+  expect(editor).toMatchObject({ rawWbMode: 'as_shot', rawSource: 'embedded', cropCommitted: true });
+  expect(files.get('c')).not.toHaveProperty('rawWbMode', 'tungsten');
+
+  void editor.applyCopiedEditToPhotoIds(['b', 'c'], { categories: ['color'] });
+  await pass(5000);
+  expect(developed()).toMatchObject({ rawSource: 'libraw', rawWbMode: 'tungsten' });
+  // By hand, and so no part of the history.
+  void editor.setRawDenoiseMode('strong');
+  await pass(3000);
+  void editor.undo();
+  await pass(5000);
+  expect(developed()).toMatchObject({ rawSource: 'embedded', rawWbMode: 'as_shot', denoiseMode: 'strong' });
+  expect(editor).toMatchObject({ params: { exposure: 0 }, cropCommitted: true, status: 'ready' });
+  expect(files.get('b')).toMatchObject({ rawWbMode: 'as_shot', rawDenoiseMode: 'strong' });
+  void editor.redo();
+  await pass(5000);
+  expect(developed()).toMatchObject({ rawSource: 'libraw', rawWbMode: 'tungsten', denoiseMode: 'strong' });
+
+  // The other photo was never open, and has the step in its file.
+  await open(photo('c', { path: '/photos/c.dng' }));
+  await pass(3000);
+  expect(developed()).toMatchObject({ rawSource: 'libraw', rawWbMode: 'tungsten' });
+  void editor.undo();
+  await pass(5000);
+  expect(developed()).toMatchObject({ rawSource: 'embedded', rawWbMode: 'as_shot' });
+});
+
+test('a reset of everything leaves no RAW choice, and one step brings them back', async () => {
+  const { editor, files, pass, developed } = await startWithRaw();
+  const choices = { rawWbMode: 'tungsten', lensCorrect: false, rawDenoiseMode: 'strong' } as const;
+  void editor.setRawWbMode(choices.rawWbMode);
+  void editor.setRawLensCorrect(choices.lensCorrect);
+  void editor.setRawDenoiseMode(choices.rawDenoiseMode);
+  await pass(6000);
+  void editor.resetAllEdits();
+  await pass(5000);
+  const fresh = { rawSource: 'embedded', rawWbMode: 'as_shot', lensCorrect: true } as const;
+  expect(developed()).toMatchObject({ ...fresh, denoiseMode: 'auto' });
+  expect(files.get('raw')).toMatchObject({ ...fresh, rawDenoiseMode: 'auto' });
+  expect(editor).toMatchObject({ ...fresh, syncStatusMessage: '已重置全部修图效果' });
+  void editor.undo();
+  await pass(5000);
+  expect(editor).toMatchObject({ ...choices, rawSource: 'libraw' });
+  expect(developed()).toMatchObject({ rawSource: 'libraw', rawWbMode: 'tungsten', denoiseMode: 'strong' });
+});

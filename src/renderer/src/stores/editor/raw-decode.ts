@@ -2,11 +2,11 @@ import {
   isRawDecodeSource,
   isRawDenoiseMode,
   isRawWbMode,
+  type PhotoRawChoices,
   type RawDecodeSource,
   type RawDenoiseMode,
   type RawWbMode,
 } from '#shared/editor-types';
-import type { PhotoRawChoices } from '#shared/photo-edit-types';
 import { rawDecodeOptions } from '#shared/raw-decode-options';
 import { sameNavigation } from './counters';
 import { flushCurrentPhotoEdits } from './edit-cache';
@@ -56,8 +56,21 @@ export async function setRawDenoiseMode(rawDenoiseMode: RawDenoiseMode) {
   });
 }
 
-/** As another photo was developed. Kept at once, for when the user goes on before the decode is there. */
-export async function applyRawChoices(choices: PhotoRawChoices) {
+/**
+ * Develops the open photo anew if any of these differ from what it has, and brings the AI's colour and a frame along.
+ * Answers nothing where there is no need.
+ */
+export function developDifferently(choices: PhotoRawChoices = {}): Promise<void> | undefined {
+  const live = rawChoicesOf(state);
+  // While the photo loads, it is being developed differently.
+  const differ = Object.entries(choices).some(
+    ([key, choice]) => state.status === 'loading' || live[key as keyof typeof live] !== choice,
+  );
+  return state.rawMeta && differ ? applyRawChoices(choices) : undefined;
+}
+
+/** Kept at once, for when the user goes on before the decode is there. */
+async function applyRawChoices(choices: PhotoRawChoices) {
   const current = sameNavigation();
   const before = rawChoicesOf(state);
   Object.assign(state, choices);

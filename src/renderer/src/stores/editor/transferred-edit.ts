@@ -9,7 +9,7 @@ import { identityManualDelta, syncParamsFromLayers } from '#shared/layered-color
 import type { EditSyncSnapshot, PhotoEditSnapshot } from '#shared/photo-edit-types';
 import type { ProcessParams } from '#shared/process-params';
 import { layersFromCachedEdit } from './photo-edit-record';
-import { rawChoicesOf } from './raw-choices';
+import { rawChoicesOf, replacedChoices } from './raw-choices';
 
 /** AI colour is not copied as numbers: it is run on each photo anew. */
 export const replaysAutoColor = (source: EditSyncSnapshot, categories: readonly EditSyncCategory[]) =>
@@ -27,6 +27,7 @@ export function editTransfer(
   const withColor = categories.includes('color');
   const withGeometry = syncCategoriesIncludeGeometry(categories);
   const replay = replaysAutoColor(source, categories);
+  const rawChoices = withColor ? rawChoicesOf(source) : {};
   const nothing = {} as ProcessParams;
   const copied = replay
     ? applyAbsoluteColorSyncParams(
@@ -47,7 +48,7 @@ export function editTransfer(
     const aiAesthetic = withColor && !replay ? source.aiAesthetic : own.aiAesthetic;
     return {
       ...before,
-      ...rawChoicesOf(source),
+      ...rawChoices,
       params: syncParamsFromLayers({ ...before.params, ...copied }, aiAesthetic, manualDelta),
       manualDelta,
       aiAesthetic,
@@ -65,6 +66,7 @@ export function editTransfer(
           ...(withGeometry && {
             display: { geometry: before.geometry, cropCommitted: before.cropCommitted },
           }),
+          ...replacedChoices(before, rawChoices),
         },
       ],
     };

@@ -1,6 +1,5 @@
 import type { ProjectRecord } from '#shared/library-types';
 import { useCloudLinkStore } from '../cloud-link';
-import { useEditorStore } from '../editor';
 import { useLibraryStore } from '../library';
 import { persistProjectPhotoIndex } from './photo-index';
 import { describeList, persistProjects, projectSourceMode, uniquePaths } from './records';
@@ -10,6 +9,7 @@ import type { ProjectSubPage, WorkspaceState } from './state';
 export function lifecycleActions(state: WorkspaceState) {
   const { projects, activeProjectId, view, activeProject } = state;
   let entrance = 0;
+  let prepareLeaveProject = async () => {};
 
   const find = (id: string) => projects.value.find((project) => project.id === id);
   const persist = () => persistProjects(projects.value);
@@ -24,8 +24,7 @@ export function lifecycleActions(state: WorkspaceState) {
     beginEntering();
     activeProjectId.value = null;
     view.value = 'home';
-    const editor = useEditorStore();
-    if (editor.photo) void editor.prepareLeaveProject();
+    void prepareLeaveProject();
   }
 
   function change(id: string, apply: (project: ProjectRecord) => void) {
@@ -54,6 +53,11 @@ export function lifecycleActions(state: WorkspaceState) {
     beginEntering,
     closeProject,
     syncActiveProjectLibrary,
+
+    /** Hands over what ends the work on the open project's photos. */
+    beforeLeavingProject(prepare: () => Promise<void>) {
+      prepareLeaveProject = prepare;
+    },
 
     renameProject(id: string, name: string) {
       if (name.trim()) change(id, (project) => (project.name = name.trim()));
@@ -103,7 +107,7 @@ export function lifecycleActions(state: WorkspaceState) {
     },
 
     async backToHome() {
-      await useEditorStore().prepareLeaveProject();
+      await prepareLeaveProject();
       void syncActiveProjectLibrary();
       closeProject();
     },

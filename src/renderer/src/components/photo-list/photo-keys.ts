@@ -1,25 +1,27 @@
 import { useEventListener } from '@vueuse/core';
 import { computed, watch } from 'vue';
 import { clamp } from '#shared/clamp';
-import type { LibraryPhoto } from '#shared/library-types';
-import { isEditableTarget } from '../../lib/editable-target';
+import type { LibraryPhoto, PhotoFlag } from '#shared/library-types';
+import { isEditableTarget, usesArrows } from '../../lib/editable-target';
 import { useLibraryStore } from '../../stores/library';
-import { COLOR_LABELS } from '../photo-list/photo-marks';
-import type { usePhotoChoice } from '../photo-list/photo-choice';
+import type { usePhotoChoice } from './photo-choice';
+import { COLOR_LABELS } from './photo-marks';
 
-const USES_ARROWS = '[role="slider"], [role="radio"], [role="tab"]';
+/** A second round through the photos confirms the picks of the first: only U takes a flag off. */
+const FLAG_KEYS: Record<string, PhotoFlag> = { p: 'pick', x: 'reject', u: 'none' };
 
 /** The arrows go from photo to photo; 0 to 5 rate, 6 to 9 and "-" label, P, X and U flag. */
 export function usePhotoKeys(
   photos: () => readonly LibraryPhoto[],
   choice: ReturnType<typeof usePhotoChoice>,
   view: {
-    columns: () => number;
+    /** None in a single row, where up and down lead nowhere. */
+    columns?: () => number;
     /** What the keys mark; the selected one of the photos shown when absent. */
     photo?: () => LibraryPhoto | null;
     shown?: (index: number) => void;
-    retouch: (photo: LibraryPhoto) => void;
-  },
+    retouch?: (photo: LibraryPhoto) => void;
+  } = {},
 ) {
   const library = useLibraryStore();
   const selectedIndex = computed(() => photos().findIndex(({ id }) => id === library.selectedPhotoId));
@@ -38,11 +40,12 @@ export function usePhotoKeys(
   }
 
   function stepOf(key: string): number {
-    const columns = view.columns();
+    const columns = view.columns?.() ?? 0;
     return { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -columns, ArrowDown: columns }[key] ?? 0;
   }
 
   function onKeydown(event: KeyboardEvent) {
+    if (event.defaultPrevented) return;
     const { key } = event;
     const photo = view.photo ? view.photo() : photos()[selectedIndex.value];
     const step = stepOf(key);
@@ -53,8 +56,10 @@ export function usePhotoKeys(
     else if (key === 'Home') goTo(event, 0, 1);
     else if (key === 'End') goTo(event, photos().length - 1, -1);
     else if (!photo) return;
+    // Held a moment too long, a key must not take back what it did.
+    else if (event.repeat) event.preventDefault();
     else if (key === ' ') choice.choose(photo, event, 'check');
-    else if (key === 'Enter') view.retouch(photo);
+    else if (key === 'Enter') view.retouch?.(photo);
     else if (photo.missing || !mark(photo.id, key.toLowerCase())) return;
     event.preventDefault();
   }
@@ -63,18 +68,16 @@ export function usePhotoKeys(
   // use for the arrows gets no key taken away: the next star would else go to a photo that one thinks left behind.
   useEventListener(window, 'keydown', (event) => {
     const { target, key } = event;
-    if (event.defaultPrevented || isEditableTarget(target)) return;
-    const isOnControl = target instanceof Element && target !== document.body;
-    if (isOnControl && (key === 'Enter' || key === ' ' || target.closest(USES_ARROWS))) return;
+    if (isEditableTarget(target) || usesArrows(target)) return;
+    const isOnControl = target !== document.body;
+    if (isOnControl && (key === 'Enter' || key === ' ')) return;
     onKeydown(event);
   });
 
   function mark(photoId: string, key: string): boolean {
     if (/^[0-5]$/.test(key)) library.setRating(photoId, Number(key));
     else if (/^[6-9-]$/.test(key)) library.setColorLabel(photoId, COLOR_LABELS['6789-'.indexOf(key)].id);
-    else if (key === 'p') library.setFlag(photoId, 'pick');
-    else if (key === 'x') library.setFlag(photoId, 'reject');
-    else if (key === 'u') library.setFlag(photoId, 'none');
+    else if (FLAG_KEYS[key]) library.setMarks([photoId], { flag: FLAG_KEYS[key] });
     else return false;
     return true;
   }
