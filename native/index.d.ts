@@ -32,12 +32,13 @@ export interface GradeLook {
   styleLutSize: number;
   /** 0..1: how much of it shows. */
   strength: number;
-  /** The same where the mask, which covers the whole buffer, shows people. */
+  /** The same where the mask, which covers the whole photo, shows people. */
   personStrength?: number;
   personMask?: MattePlane;
 }
 
-export interface ColorGradeBundleOptions extends FrameWorkOptions, Pick<ColorGradeOptions, 'placement'> {
+export interface ColorGradeBundleOptions
+  extends FrameWorkOptions, Pick<ColorGradeOptions, 'placement' | 'photoToBuffer'> {
   look?: GradeLook;
   /** Keeps moves of the hue bands away from what was bright before the grade. */
   avoidBright?: boolean;
@@ -88,6 +89,15 @@ export function shrinkFrame(
   targetWidth: number,
   targetHeight: number,
 ): Float32Array;
+
+/** The same of a whole picture as decoded, beside other work: its samples are those of `framePicture`. */
+export function shrinkPicture(
+  samples: Uint8Array | Uint16Array | Float32Array,
+  width: number,
+  height: number,
+  targetWidth: number,
+  targetHeight: number,
+): Promise<Float32Array>;
 
 /** Of any content. Filling it costs a large picture far less than filling a plain new array. */
 export function newFrame(length: number): Float32Array<ArrayBuffer>;

@@ -13,6 +13,7 @@ export const {
   framePicture,
   quantizeRgba,
   shrinkFrame,
+  shrinkPicture,
   newFrame,
   freeMemory,
   readHeif,

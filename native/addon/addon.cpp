@@ -84,9 +84,9 @@ struct FrameCall {
 Napi::Value processColorGradeBundle(const Napi::CallbackInfo& info) {
   const FrameCall call(info);
   const ProcessParams params = readParams(info[3].ToObject());
-  const StyleLook look = readLook(call.options.Get("look"));
+  const StyleLook look = readLook(call.options.Get("look"), call.options.Get("photoToBuffer"), call.width, call.height);
   const bool avoidBright = call.options.Get("avoidBright").ToBoolean();
-  Grade grade = setUpGrade({params, call.placement, look, call.width, call.height, avoidBright});
+  Grade grade = setUpGrade({params, call.placement, look, avoidBright});
   if (grade.empty()) return call.rgb;
   return call.start([&](float* graded) {
     return gradePasses(std::move(grade), call.rgb.Data(), graded, call.width, call.height, call.placement);
@@ -104,33 +104,46 @@ Napi::Value distortLens(const Napi::CallbackInfo& info) {
   });
 }
 
+/** What makes a frame of a decoded picture is called with: (samples, width, height, ...). */
+struct PictureCall {
+  explicit PictureCall(const Napi::CallbackInfo& info)
+      : env(info.Env()), width(info[1].ToNumber()), height(info[2].ToNumber()), samples(info[0].As<Napi::TypedArray>()) {
+    if (width < 1 || height < 1 || samples.ElementLength() != size_t(3) * width * height) {
+      throw Napi::TypeError::New(env, "A picture has three samples for each pixel");
+    }
+  }
+
+  /** `pass(picture, pixels)` fills the frame, which the promise answers. */
+  template <class MakePass>
+  Napi::Promise start(Napi::Float32Array frame, MakePass pass) const {
+    if (frame.ArrayBuffer() == samples.ArrayBuffer()) throw Napi::TypeError::New(env, "A picture can't be its frame");
+    const void* const from = static_cast<const uint8_t*>(samples.ArrayBuffer().Data()) + samples.ByteOffset();
+    const auto of = [&]<class Sample>(const Sample* typed) {
+      return pass(Picture<Sample>{typed, width, height}, frame.Data());
+    };
+    const auto type = samples.TypedArrayType();
+    Jobs::Request request{{type == napi_float32_array  ? of(static_cast<const float*>(from))
+                           : type == napi_uint16_array ? of(static_cast<const uint16_t*>(from))
+                                                       : of(static_cast<const uint8_t*>(from))},
+                          [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+    request.held.push_back(Napi::Persistent<Napi::Object>(frame));
+    request.held.push_back(Napi::Persistent<Napi::Object>(samples));
+    return env.GetInstanceData<Jobs>()->start(env, std::move(request));
+  }
+
+  Napi::Env env;
+  int width, height;
+  Napi::TypedArray samples;
+};
+
 /** (samples, width, height, placement, into?) → the promise of the picture's frame. */
 Napi::Value framePicture(const Napi::CallbackInfo& info) {
-  const Napi::Env env = info.Env();
-  const int width = info[1].ToNumber(), height = info[2].ToNumber();
-  const auto samples = info[0].As<Napi::TypedArray>();
-  if (width < 1 || height < 1 || samples.ElementLength() != size_t(3) * width * height) {
-    throw Napi::TypeError::New(env, "A picture has three samples for each pixel");
-  }
-  const Placement placement = readPlacement(info[3], width, height);
-  const int frameWidth = int(placement.frameWidth), frameHeight = int(placement.frameHeight);
-  const Napi::Float32Array framed = info[4].IsUndefined() ? newPixels(env, size_t(3) * frameWidth * frameHeight)
-                                                          : readPixels(info[4], frameWidth, frameHeight);
-  if (framed.ArrayBuffer() == samples.ArrayBuffer()) throw Napi::TypeError::New(env, "A picture can't be its frame");
-
-  const void* const from = static_cast<const uint8_t*>(samples.ArrayBuffer().Data()) + samples.ByteOffset();
-  const auto pass = [&](auto* typed) {
-    return framingPass(Picture<std::remove_cv_t<std::remove_pointer_t<decltype(typed)>>>{typed, width, height},
-                       framed.As<Napi::Float32Array>().Data(), placement);
-  };
-  const auto type = samples.TypedArrayType();
-  Jobs::Request request{{type == napi_float32_array  ? pass(static_cast<const float*>(from))
-                         : type == napi_uint16_array ? pass(static_cast<const uint16_t*>(from))
-                                                     : pass(static_cast<const uint8_t*>(from))},
-                        [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
-  request.held.push_back(Napi::Persistent<Napi::Object>(framed));
-  request.held.push_back(Napi::Persistent<Napi::Object>(samples));
-  return env.GetInstanceData<Jobs>()->start(env, std::move(request));
+  const PictureCall call(info);
+  const Placement placement = readPlacement(info[3], call.width, call.height);
+  const int width = int(placement.frameWidth), height = int(placement.frameHeight);
+  const Napi::Float32Array frame =
+      info[4].IsUndefined() ? newPixels(call.env, size_t(3) * width * height) : readPixels(info[4], width, height);
+  return call.start(frame, [&](auto picture, float* framed) { return framingPass(picture, framed, placement); });
 }
 
 /** (rgb, rgba) → the promise of the latter, filled. */
@@ -146,17 +159,32 @@ Napi::Value quantizeRgba(const Napi::CallbackInfo& info) {
   return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
 }
 
+Napi::Float32Array smallerFrame(const Napi::CallbackInfo& info, int width, int height) {
+  const int newWidth = info[3].ToNumber(), newHeight = info[4].ToNumber();
+  if (newWidth < 1 || newHeight < 1 || newWidth > width || newHeight > height) {
+    throw Napi::RangeError::New(info.Env(), "A frame can only shrink");
+  }
+  return newPixels(info.Env(), size_t(3) * newWidth * newHeight);
+}
+
 /** (rgb, width, height, new width, new height) → the smaller frame. */
 Napi::Value shrinkFrame(const Napi::CallbackInfo& info) {
   const int width = info[1].ToNumber(), height = info[2].ToNumber();
-  const int targetWidth = info[3].ToNumber(), targetHeight = info[4].ToNumber();
   const Napi::Float32Array rgb = readPixels(info[0], width, height);
-  if (targetWidth < 1 || targetHeight < 1 || targetWidth > width || targetHeight > height) {
-    throw Napi::RangeError::New(info.Env(), "A frame can only shrink");
-  }
-  Napi::Float32Array target = newPixels(info.Env(), size_t(3) * targetWidth * targetHeight);
-  shrink(rgb.Data(), width, height, target.Data(), targetWidth, targetHeight);
-  return target;
+  Napi::Float32Array frame = smallerFrame(info, width, height);
+  const Pass pass =
+      shrinkPass(Picture<float>{rgb.Data(), width, height}, frame.Data(), info[3].ToNumber(), info[4].ToNumber());
+  for (int block = 0; block < pass.blocks; block++) pass.run(block);
+  return frame;
+}
+
+/** (samples, width, height, new width, new height) → the promise of the whole picture as a smaller frame. */
+Napi::Value shrinkPicture(const Napi::CallbackInfo& info) {
+  const PictureCall call(info);
+  Napi::Float32Array frame = smallerFrame(info, call.width, call.height);
+  return call.start(frame, [&](auto picture, float* shrunk) {
+    return shrinkPass(picture, shrunk, info[3].ToNumber(), info[4].ToNumber());
+  });
 }
 
 /** (length) → as many floats of any content. */
@@ -181,6 +209,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("framePicture", framePicture);
   add("quantizeRgba", quantizeRgba);
   add("shrinkFrame", shrinkFrame);
+  add("shrinkPicture", shrinkPicture);
   add("newFrame", newFrame);
   add("freeMemory", freeMemory);
   add("readHeif", readHeif);

@@ -56,6 +56,11 @@ double readNumber(const Napi::Object& record, const char* name) {
   return value.As<Napi::Number>();
 }
 
+AffineMap readMap(const Napi::Object& map) {
+  return {readNumber(map, "a"), readNumber(map, "b"), readNumber(map, "c"),
+          readNumber(map, "d"), readNumber(map, "e"), readNumber(map, "f")};
+}
+
 }  // namespace
 
 ProcessParams readParams(const Napi::Object& record) {
@@ -77,11 +82,8 @@ Placement readPlacement(const Napi::Value& value, int width, int height) {
     return {double(width), double(height), {}, longEdge, longEdge};
   }
   const auto record = value.ToObject();
-  const auto map = record.Get("toFrame").ToObject();
-  Placement placement{readNumber(record, "frameWidth"),
-                      readNumber(record, "frameHeight"),
-                      {readNumber(map, "a"), readNumber(map, "b"), readNumber(map, "c"), readNumber(map, "d"),
-                       readNumber(map, "e"), readNumber(map, "f")}};
+  Placement placement{readNumber(record, "frameWidth"), readNumber(record, "frameHeight"),
+                      readMap(record.Get("toFrame").ToObject())};
   placement.sourceLongEdge = record.Get("sourceLongEdge").IsUndefined()
                                  ? std::max(placement.frameWidth, placement.frameHeight)
                                  : readNumber(record, "sourceLongEdge");
@@ -90,7 +92,7 @@ Placement readPlacement(const Napi::Value& value, int width, int height) {
   return placement;
 }
 
-StyleLook readLook(const Napi::Value& value) {
+StyleLook readLook(const Napi::Value& value, const Napi::Value& photoToBuffer, int width, int height) {
   if (value.IsUndefined()) return {};
   const auto record = value.ToObject();
   const auto floats = [](const Napi::Object& record, const char* name, size_t length) -> const float* {
@@ -114,5 +116,9 @@ StyleLook readLook(const Napi::Value& value) {
   look.maskHeight = int(readNumber(plane, "height"));
   if (look.maskWidth < 1 || look.maskHeight < 1) throw Napi::TypeError::New(record.Env(), "look: empty mask");
   look.personMask = floats(plane, "data", size_t(look.maskWidth) * look.maskHeight);
+  const AffineMap toPhoto = photoToBuffer.IsObject() ? invert(readMap(photoToBuffer.ToObject()))
+                                                     : AffineMap{1. / width, 0, 0, 1. / height, 0, 0};
+  look.toMask = {toPhoto.a * look.maskWidth, toPhoto.b * look.maskHeight, toPhoto.c * look.maskWidth,
+                 toPhoto.d * look.maskHeight, toPhoto.e * look.maskWidth, toPhoto.f * look.maskHeight};
   return look;
 }

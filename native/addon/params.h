@@ -12,5 +12,8 @@ Napi::Object writeParams(Napi::Env, const pellux::ProcessParams&);
 /** Of a buffer of that size; undefined means that the buffer is the frame. Throws a TypeError for what is no number. */
 pellux::Placement readPlacement(const Napi::Value&, int width, int height);
 
-/** The look points into the record's arrays: hold the record as long. Throws a TypeError when they don't fit. */
-pellux::StyleLook readLook(const Napi::Value&);
+/**
+ * The look points into the record's arrays: hold the record as long. Throws a TypeError when they don't fit. Without a
+ * map from the photo's fractions to the buffer of that size, the buffer shows the whole photo.
+ */
+pellux::StyleLook readLook(const Napi::Value&, const Napi::Value& photoToBuffer, int width, int height);

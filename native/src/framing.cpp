@@ -2,16 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 namespace pellux {
 
 namespace {
-
-template <class Sample>
-constexpr float range = std::numeric_limits<Sample>::max();
-template <>
-constexpr float range<float> = 1;
 
 /** Turned rows are columns of the picture: a band of them finds most of what it reads in the cache. */
 constexpr int bandRows = 32;

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <limits>
 
 #include "placement.h"
 #include "thread_pool.h"
@@ -12,6 +13,12 @@ struct Picture {
   const Sample* samples;
   int width, height;
 };
+
+/** The sample that means 1. */
+template <class Sample>
+constexpr float range = std::numeric_limits<Sample>::max();
+template <>
+constexpr float range<float> = 1;
 
 /**
  * Makes the frame that the user chose from the picture: each of its pixels is looked up there, between two

@@ -22,32 +22,46 @@ Span spanOf(int index, int from, int to) {
   return {first, last, float((first + 1 - start) / step), whole, float((end - last) / step)};
 }
 
+constexpr int bandRows = 16;
+
 }  // namespace
 
-void shrink(const float* rgb, int width, int height, float* target, int targetWidth, int targetHeight) {
-  const size_t length = size_t(3) * width;
-  std::vector<float> line(length);
+template <class Sample>
+Pass shrinkPass(Picture<Sample> picture, float* target, int targetWidth, int targetHeight) {
   std::vector<Span> columns;
-  for (int x = 0; x < targetWidth; x++) columns.push_back(spanOf(x, width, targetWidth));
-  for (int y = 0; y < targetHeight; y++) {
-    const Span rows = spanOf(y, height, targetHeight);
-    for (int row = rows.first; row <= rows.last; row++) {
-      const float share = row == rows.first ? rows.firstShare : row == rows.last ? rows.lastShare : rows.share;
-      const float* const from = rgb + row * length;
-      if (row == rows.first) {
-        for (size_t i = 0; i < length; i++) line[i] = share * from[i];
-      } else {
-        for (size_t i = 0; i < length; i++) line[i] += share * from[i];
-      }
-    }
-    for (const Span& span : columns) {
-      for (int c = 0; c < 3; c++) {
-        float sum = 0;
-        for (int x = span.first + 1; x < span.last; x++) sum += line[3 * x + c];
-        *target++ = span.firstShare * line[3 * span.first + c] + span.share * sum + span.lastShare * line[3 * span.last + c];
-      }
-    }
-  }
+  for (int x = 0; x < targetWidth; x++) columns.push_back(spanOf(x, picture.width, targetWidth));
+  return {(targetHeight + bandRows - 1) / bandRows, [=, columns = std::move(columns)](int band) {
+            const size_t length = size_t(3) * picture.width;
+            std::vector<float> line(length);
+            for (int y = band * bandRows; y < std::min(targetHeight, (band + 1) * bandRows); y++) {
+              const Span rows = spanOf(y, picture.height, targetHeight);
+              for (int row = rows.first; row <= rows.last; row++) {
+                const float share = (row == rows.first  ? rows.firstShare
+                                     : row == rows.last ? rows.lastShare
+                                                        : rows.share) /
+                                    range<Sample>;
+                const Sample* const from = picture.samples + row * length;
+                if (row == rows.first) {
+                  for (size_t i = 0; i < length; i++) line[i] = share * from[i];
+                } else {
+                  for (size_t i = 0; i < length; i++) line[i] += share * from[i];
+                }
+              }
+              float* to = target + size_t(3) * y * targetWidth;
+              for (const Span& span : columns) {
+                for (int c = 0; c < 3; c++) {
+                  float sum = 0;
+                  for (int x = span.first + 1; x < span.last; x++) sum += line[3 * x + c];
+                  *to++ = span.firstShare * line[3 * span.first + c] + span.share * sum +
+                          span.lastShare * line[3 * span.last + c];
+                }
+              }
+            }
+          }};
 }
+
+template Pass shrinkPass(Picture<uint8_t>, float*, int, int);
+template Pass shrinkPass(Picture<uint16_t>, float*, int, int);
+template Pass shrinkPass(Picture<float>, float*, int, int);
 
 }  // namespace pellux

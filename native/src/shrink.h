@@ -1,8 +1,10 @@
 #pragma once
+#include "framing.h"
 
 namespace pellux {
 
-/** Each new pixel is the mean of the area it covers. Runs at once, on this thread. */
-void shrink(const float* rgb, int width, int height, float* target, int targetWidth, int targetHeight);
+/** The whole picture, smaller: each new pixel is the mean of the area it covers. */
+template <class Sample>
+Pass shrinkPass(Picture<Sample>, float* target, int targetWidth, int targetHeight);
 
 }  // namespace pellux

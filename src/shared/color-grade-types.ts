@@ -21,8 +21,10 @@ export interface FramePlacement {
 export interface ColorGradeOptions {
   safetyProfile?: ColorGradeSafetyProfile;
   aiAesthetic?: AiAesthetic | null;
-  /** Keeps a style look off people. */
+  /** Keeps a style look off people; it covers the whole photo. */
   personMask?: MattePlane;
+  /** From fractions of the whole photo to the buffer's pixels. Without it the buffer shows the whole photo. */
+  photoToBuffer?: AffineMap;
   /** Without it the buffer is the frame on show. */
   placement?: FramePlacement;
   /** False takes the older path, with the frame in bytes between the passes. */

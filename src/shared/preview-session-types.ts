@@ -1,5 +1,6 @@
 import type { RawSourceMeta } from './decode-types';
 import { errorMessage } from './error-message';
+import type { FindingName } from './findings';
 import { isStaleJobError } from './latest-only-job';
 import type { PackedFrame } from './packed-frame';
 import type { PreviewPass } from './portrait-geometry-protocol';
@@ -31,6 +32,8 @@ export interface PreviewFrame {
   previewSessionId?: string;
   /** For the user, such as about a sky that could not be replaced. */
   previewWarning?: string;
+  /** What the edit needs to know of the photo, and the frame was made without: a prefetch brings it. */
+  awaits?: FindingName[];
   /** The unedited preview alone names the photo it shows. */
   sourcePath?: string;
 }

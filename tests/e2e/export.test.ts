@@ -68,7 +68,8 @@ test('a batch puts the logo where the preview shows it, and tells of the damaged
   app.desktop.openFolder = () => target;
   await button('开始导出').click();
   await exportList().waitFor();
-  await page.keyboard.press('Escape');
+  // It gives way to what the dialog tells.
+  await exportList().waitFor({ state: 'detached' });
   await page.getByText('完成：成功 4 张，失败 1 张', { exact: true }).waitFor();
   expect(await page.getByRole('list', { name: '失败的照片' }).innerText()).toMatch(/^damaged\.jpg：.*损坏/);
   await button('完成').click();
@@ -117,6 +118,10 @@ test('a single export during a batch keeps both rows, and only the batch is canc
       expect.stringMatching(/^\S+_导出_5张 未处理 5 张 0\/5 已取消/),
       expect.stringMatching(/^批量导出_5张 失败 1 张 4\/5 导出完成/),
     ]);
+  const colors = await exportList()
+    .getByRole('cell', { name: '导出完成' })
+    .evaluateAll((cells) => cells.map((cell) => getComputedStyle(cell).color));
+  expect(colors[0], 'photos are missing from the other batch').not.toBe(colors[1]);
   expect((await sharp(join(app.dataDir, 'single.png')).metadata()).width).toBe(3000);
   await page.keyboard.press('Escape');
   await button('完成').click();
@@ -177,7 +182,5 @@ test('effects that would be missing are asked about before anything is written',
   app.desktop.openFolder = () => target;
   await button('开始导出').click();
   await button('继续导出').click();
-  await exportList().waitFor();
-  await page.keyboard.press('Escape');
   await page.getByText('完成：成功 1 张，1 张有未生效效果').waitFor();
 });

@@ -169,6 +169,7 @@ test('removing the open photo takes its edit along and opens its neighbour', asy
   await expect.poll(shownGrey).toBeLessThan(GREYS.e);
   await cell('e').click({ button: 'right' });
   await page.getByRole('menuitem', { name: '从项目中移除' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: '移除' }).click();
   await expect.poll(shownGrey).toBe(GREYS.b);
   expect(await order()).toBe('cadb');
 
@@ -195,6 +196,16 @@ test('an edit reaches the ticked photos, and a preset another one', async () => 
   await dialog.getByRole('button', { name: '同步到选中' }).click();
   await dialog.waitFor({ state: 'detached' });
   expect(await page.getByText('已同步').count()).toBe(2);
+
+  // The photo with the edit is easily mistaken for the open one.
+  await cell('d').click();
+  await page.keyboard.press('Control+Shift+c');
+  await dialog.getByText('d.jpg').waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByRole('alertdialog', { name: '清除 2 张照片的修图？' }).waitFor();
+  await page.keyboard.press('Escape');
+  await dialog.getByRole('button', { name: '取消' }).click();
+  await dialog.waitFor({ state: 'detached' });
   await cell('b').click();
   await expect.poll(shownGrey).toBeGreaterThan(GREYS.b + 8);
   expect(await valueOf('对比度')).toBe(-0.12);

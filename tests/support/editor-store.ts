@@ -88,6 +88,7 @@ export async function startEditor(handlers: Partial<RequestHandlers> = {}) {
       return { width: 6, height: 4, pixels: pixelsOf(opened.path, params), ...echo(request) };
     },
     'editor:clearAutoColor': () => {},
+    'editor:prefetchSkyMatte': () => {},
     'editor:readPhotoEdit': async (photoId) => {
       await wait(main.fileMs);
       return files.get(photoId) ?? null;

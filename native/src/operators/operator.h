@@ -40,7 +40,6 @@ struct GradeSetup {
   const ProcessParams& params;
   const Placement& placement;
   const StyleLook& look;
-  int width, height;
   /** Keeps moves of the hue bands away from what was bright before the grade. */
   bool avoidBright;
 };

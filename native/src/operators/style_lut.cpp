@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cmath>
 
 #include "light.h"
 #include "srgb.h"
@@ -8,18 +7,17 @@ namespace pellux {
 
 namespace {
 
-/** The person mask, stretched over the buffer, at one pixel. */
-float personAt(const StyleLook& look, int width, int height, int x, int y) {
-  const float u = (float(x) + 0.5f) * float(look.maskWidth) / float(width) - 0.5f;
-  const float v = (float(y) + 0.5f) * float(look.maskHeight) / float(height) - 0.5f;
-  const int left = int(std::floor(u)), top = int(std::floor(v));
-  const float right = u - float(left), below = v - float(top);
-  const auto at = [&](int column, int row) {
-    return look.personMask[size_t(inside(row, look.maskHeight)) * look.maskWidth + inside(column, look.maskWidth)];
-  };
-  const float above = at(left, top) + (at(left + 1, top) - at(left, top)) * right;
-  const float under = at(left, top + 1) + (at(left + 1, top + 1) - at(left, top + 1)) * right;
-  return std::clamp(above + (under - above) * below, 0.f, 1.f);
+/** The person mask between the centres of its cells, whose first is at (0, 0); beyond the last ones it goes on. */
+float personAt(const StyleLook& look, float u, float v) {
+  const float column = limited(u, 0.f, float(look.maskWidth - 1)), row = limited(v, 0.f, float(look.maskHeight - 1));
+  const int left = int(column), top = int(row);
+  const int right = left + (left < look.maskWidth - 1), next = top < look.maskHeight - 1 ? look.maskWidth : 0;
+  const float s = column - float(left), t = row - float(top);
+  const float* const above = look.personMask + size_t(top) * look.maskWidth;
+  const float* const below = above + next;
+  const float upper = above[left] + (above[right] - above[left]) * s;
+  const float lower = below[left] + (below[right] - below[left]) * s;
+  return limited(upper + (lower - upper) * t, 0.f, 1.f);
 }
 
 }  // namespace
@@ -31,16 +29,20 @@ float personAt(const StyleLook& look, int width, int height, int x, int y) {
 Operator styleLut(const GradeSetup& setup) {
   const StyleLook look = setup.look;
   if (!look.table || (look.strength == 0 && look.personStrength == 0)) return {};
-  const int width = setup.width, height = setup.height;
-  const int green = look.size, blue = look.size * look.size, across = 1 + green + blue;
+  const int green = look.size, blue = look.size * look.size, diagonal = 1 + green + blue;
   const float last = float(look.size - 1);
   const float* table = look.table;
   return {[=](Strip& strip) {
     float strength[Strip::capacity];
-    for (int i = 0; i < strip.count; i++) {
-      strength[i] = look.strength;
-      if (look.personMask) {
-        strength[i] += (look.personStrength - look.strength) * personAt(look, width, height, strip.x + i, strip.y);
+    std::fill_n(strength, strip.count, look.strength);
+    if (look.personMask) {
+      const AffineMap& map = look.toMask;
+      const double x = strip.x + 0.5, y = strip.y + 0.5;
+      const float u = float(map.a * x + map.c * y + map.e - 0.5), across = float(map.a);
+      const float v = float(map.b * x + map.d * y + map.f - 0.5), down = float(map.b);
+      for (int i = 0; i < strip.count; i++) {
+        const float person = personAt(look, u + float(i) * across, v + float(i) * down);
+        strength[i] += (look.personStrength - look.strength) * person;
       }
     }
 #pragma GCC ivdep
@@ -56,7 +58,7 @@ Operator styleLut(const GradeSetup& setup) {
       const int first = restR == most ? 1 : restG == most ? green : blue;
       const int final = restB == least ? blue : restG == least ? green : 1;
       const int node0 = 3 * (nodeR + nodeG * green + nodeB * blue), node1 = node0 + 3 * first;
-      const int node3 = node0 + 3 * across, node2 = node3 - 3 * final;
+      const int node3 = node0 + 3 * diagonal, node2 = node3 - 3 * final;
       const float share0 = 1 - most, share1 = most - middle, share2 = middle - least;
       const auto styled = [&](int channel) {
         return linearFromSrgb(share0 * table[node0 + channel] + share1 * table[node1 + channel] +

@@ -20,7 +20,7 @@ export async function applyColorGrade(
   params: Partial<ProcessParams>,
   options: ColorGradeOptions & FrameWorkOptions = {},
 ): Promise<ColorGradeResult> {
-  const { safetyProfile, personMask, placement, into, signal, background, nativeColorPair = true } = options;
+  const { safetyProfile, personMask, placement, photoToBuffer, into, signal, background } = options;
   const start = performance.now();
   const { look, warning } = await lookOf(params);
   const guarded = withHslBandSpeckleGuards(params, safetyProfile);
@@ -30,6 +30,7 @@ export async function applyColorGrade(
   const grade = (gradeLook = look, frame = into) =>
     processColorGradeBundle(rgb, width, height, guarded, {
       placement,
+      photoToBuffer,
       look: gradeLook,
       into: frame,
       signal,
@@ -40,7 +41,7 @@ export async function applyColorGrade(
   let graded: Float32Array;
   let jsFloatByteRoundtrips = 0;
   let styleLutPersonMs = 0;
-  if (nativeColorPair) {
+  if (options.nativeColorPair ?? true) {
     graded = await grade(protect ? { ...look, personStrength, personMask } : look);
   } else {
     // One pass after the other, with the frame in bytes between them.
@@ -52,7 +53,7 @@ export async function applyColorGrade(
     if (protect) {
       const personStart = performance.now();
       const person = throughBytes(await grade({ ...look, strength: personStrength }, undefined));
-      graded = compositeStyleLutPersonProtect(graded, person, width, height, personMask);
+      graded = compositeStyleLutPersonProtect(graded, person, width, height, personMask, photoToBuffer);
       styleLutPersonMs = performance.now() - personStart;
     }
     graded = throughBytes(graded);

@@ -28,7 +28,10 @@ export function decodedPreviewCacheKey(input: DecodedPreviewKeyInput): string {
 }
 
 /** How the photo was really decoded: with too small a picture of its camera, it has been developed. */
-export const decodedWith = <Asked extends RawDecodeOptions>(asked: Asked, { raw }: DecodedPreview): Asked =>
+export const decodedWith = <Asked extends RawDecodeOptions>(
+  asked: Asked,
+  { raw }: Pick<DecodedPreview, 'raw'>,
+): Asked =>
   raw?.decodeSource === 'libraw' ? { ...asked, rawSource: 'libraw', rawWbMode: raw.wbMode } : asked;
 
 function find(input: DecodedPreviewKeyInput) {

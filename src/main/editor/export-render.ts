@@ -1,35 +1,31 @@
 import type { ColorGradeSafetyProfile } from '#shared/auto-color-types';
-import type { BodyPoseGeom } from '#shared/body-pose';
 import { displayedFrame, pictureToFrame, UNIT } from '#shared/displayed-frame';
 import { defaultGeometry, type EditGeometry, type RawDecodeOptions } from '#shared/editor-types';
-import type { FaceGeom } from '#shared/face-geom';
 import type { AiAesthetic } from '#shared/layered-color-grade';
-import type { MattePlane } from '#shared/matte-types';
 import type { FullResFrame, RgbFrame } from '#shared/pixel-frames';
 import type { ProcessParams } from '#shared/process-params';
 import { paramsWithoutBakedRawWb } from '#shared/raw-wb-kelvin';
+import { neededFindings } from '#shared/stages';
 import { framePicture, newFrame } from '#pellux-native';
 import { safetyProfileForStatelessExport } from './color-grade-safety';
 import { frameMemory, holdExportMemory, measureRoom, takeRgba } from './export/memory';
+import { findingsOfFile, type KnownPortrait, type PhotoFindings } from './findings/photo-findings';
 import { placementOf } from './geometry';
 import { gradeToRgba } from './render-common';
-import { matteModels } from './session/mattes';
+import type { Samples } from './decode/photo-codec';
 import { openSource, type OpenedSource } from './decode/source-decoder';
 import { styleLutNeedsPersonProtect } from './style-lut-person-protect';
 
 /** Of a photo whose edit asks for AI colour: without it, the file would not be what the user has seen. */
 export const AUTO_COLOR_MISSING = 'MODEL_MISSING: AI 调色模型尚未安装';
 
-/** What is known of a photo beside its edit's parameters. */
-export interface PhotoFacts {
-  faceGeoms?: readonly FaceGeom[] | null;
-  bodyPose?: BodyPoseGeom | null;
+interface Recipe {
   autoColorApplied?: boolean;
   aiAesthetic?: AiAesthetic | null;
   safetyProfile?: ColorGradeSafetyProfile;
 }
 
-export interface FullResRenderOptions extends PhotoFacts {
+export interface FullResRenderOptions extends Recipe, KnownPortrait {
   rawDecode?: RawDecodeOptions;
 }
 
@@ -38,11 +34,13 @@ export function renderFullResolution(
   sourcePath: string,
   params: Partial<ProcessParams>,
   geometry: EditGeometry,
-  { rawDecode, ...facts }: FullResRenderOptions = {},
+  { rawDecode, ...known }: FullResRenderOptions = {},
 ): Promise<FullResFrame> {
-  return holdExportMemory(async () =>
-    renderSource(await openSource(sourcePath, rawDecode), params, geometry, facts),
-  );
+  return holdExportMemory(async () => {
+    const source = await openSource(sourcePath, rawDecode);
+    const findings = await findingsOfFile(sourcePath, rawDecode, source, known);
+    return renderSource(source, params, geometry, findings, known);
+  });
 }
 
 /** What the render starts from: the framed photo, not yet graded. */
@@ -59,12 +57,14 @@ async function readFramed(
   source: OpenedSource,
   geometry: EditGeometry,
   memory: (index: 0 | 1, bytes: number) => ArrayBuffer,
+  look?: (whole: Samples) => Promise<void>,
 ): Promise<RgbFrame> {
   try {
     const placement = placementOf(source, geometry);
     const { frameWidth: width, frameHeight: height } = placement;
     const length = 3 * width * height;
     const samples = await source.read((bytes) => memory(1, bytes));
+    await look?.({ ...source, samples });
     const into = new Float32Array(memory(0, 4 * length), 0, length);
     return { rgb: await framePicture(samples, source.width, source.height, placement, into), width, height };
   } finally {
@@ -78,17 +78,10 @@ export const needsBeautySkin = (params: Partial<ProcessParams>): boolean =>
     (key) => (params[key] ?? 0) > 0,
   );
 
-/** The masks that an export has to make for itself: those of a preview are of another size and perhaps photo. */
+/** Which masks of people the colours and the skin of an export ask for. */
 export function maskNeedsForFullExport(params: Partial<ProcessParams>) {
   const needSkin = needsBeautySkin(params);
   return { needSkin, needPerson: needSkin || styleLutNeedsPersonProtect(params) };
-}
-
-async function findPerson({ rgb, width, height }: RgbFrame): Promise<MattePlane | undefined> {
-  return matteModels.person?.(rgb, width, height).catch((error) => {
-    console.error('[export] no person matte:', error);
-    return undefined;
-  });
 }
 
 let lastRender: Promise<unknown> = Promise.resolve();
@@ -98,10 +91,11 @@ export function renderSource(
   source: OpenedSource,
   params: Partial<ProcessParams>,
   geometry: EditGeometry,
-  facts: PhotoFacts = {},
+  findings: PhotoFindings,
+  recipe: Recipe = {},
 ): Promise<FullResFrame> {
   // One after the other: all renders share their memory, and each one uses the whole processor.
-  const render = lastRender.then(() => renderNow(source, params, geometry, facts));
+  const render = lastRender.then(() => renderNow(source, params, geometry, findings, recipe));
   lastRender = render.catch(() => {});
   return render;
 }
@@ -110,29 +104,26 @@ async function renderNow(
   source: OpenedSource,
   params: Partial<ProcessParams>,
   geometry: EditGeometry,
-  facts: PhotoFacts,
+  findings: PhotoFindings,
+  recipe: Recipe,
 ): Promise<FullResFrame> {
   await measureRoom();
-  const framed = await readFramed(source, geometry, frameMemory);
+  const framed = await readFramed(source, geometry, frameMemory, (whole) =>
+    findings.ensure(neededFindings(params), whole),
+  );
   const { rgb, width, height } = framed;
   const spareFor = ({ buffer, length }: Float32Array) =>
     new Float32Array(frameMemory(buffer === frameMemory(0, 0) ? 1 : 0, 4 * length), 0, length);
 
-  const { needPerson } = maskNeedsForFullExport(params);
-  const personMask = needPerson ? await findPerson(framed) : undefined;
   const { pixels, warnings, lacked } = await gradeToRgba(
     rgb,
     width,
     height,
     paramsWithoutBakedRawWb(params, source.raw),
     {
-      safetyProfile: safetyProfileForStatelessExport(facts),
-      aiAesthetic: facts.aiAesthetic,
-      personMask,
-      findings: {
-        faces: facts.faceGeoms?.length ? facts.faceGeoms : undefined,
-        pose: facts.bodyPose ?? undefined,
-      },
+      safetyProfile: safetyProfileForStatelessExport(recipe),
+      aiAesthetic: recipe.aiAesthetic,
+      findings: findings.known,
       photoToBuffer: pictureToFrame(displayedFrame(source, geometry), UNIT),
       placement: {
         ...placementOf(framed, defaultGeometry()),

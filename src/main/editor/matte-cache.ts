@@ -1,5 +1,6 @@
 import type { BodyPoseGeom } from '#shared/body-pose';
 import type { FaceGeom } from '#shared/face-geom';
+import type { FindingKinds, FindingName, Findings } from '#shared/findings';
 import type { ClothingMatte, MatteCacheKeyInput, MattePlane, SkinAlphaGridLike } from '#shared/matte-types';
 
 export type MatteKind = 'sky' | 'person';
@@ -7,7 +8,7 @@ export type MatteKind = 'sky' | 'person';
 /** What the page found out about a photo. */
 export interface PortraitArtifacts {
   skinAlpha: SkinAlphaGridLike | null;
-  faceGeoms: FaceGeom[] | null;
+  faceGeoms: readonly FaceGeom[] | null;
   bodyPose: BodyPoseGeom | null;
 }
 
@@ -18,8 +19,8 @@ const MAX_ENTRY_BYTES = 24 * MIB;
 
 let budgetBytes = DEFAULT_BUDGET_BYTES;
 
-/** Least recently used first; by kind and photo. */
-const entries = new Map<string, { value: object; bytes: number; photo: string }>();
+/** Least recently used first; by place and photo. */
+const entries = new Map<string, { place: string; found: Found; bytes: number; photo: string }>();
 
 /** The preview's size is no part of it: the models have a size of their own. */
 export function matteCacheKey(input: Omit<MatteCacheKeyInput, 'width' | 'height'>): string {
@@ -36,19 +37,58 @@ export function matteCacheKey(input: Omit<MatteCacheKeyInput, 'width' | 'height'
 }
 
 /** Only the path may itself contain the separator. */
-const sourcePathOfKey = (key: string) => key.split('|').slice(0, -7).join('|');
+export const sourcePathOfKey = (key: string) => key.split('|').slice(0, -7).join('|');
 
-export const getCachedMatte = (kind: MatteKind, key: string) => find<MattePlane>(kind, key);
-export const setCachedMatte = (kind: MatteKind, key: string, matte: MattePlane) => store(kind, key, matte);
+/** Null was looked for and isn't in the picture. */
+export type Found = FindingKinds[FindingName] | null;
 
-export const getCachedClothing = (key: string) => find<ClothingMatte>('clothing', key);
-export const setCachedClothing = (key: string, matte: ClothingMatte) => store('clothing', key, matte);
+/** Undefined for what is not known, or no longer. The place is the finding's name, and what it builds on. */
+export function getCachedFinding(place: string, photo: string): Found | undefined {
+  const slot = `${place}|${photo}`;
+  const entry = entries.get(slot);
+  if (!entry) return undefined;
+  entries.delete(slot);
+  entries.set(slot, entry);
+  return entry.found;
+}
 
-export const getCachedPortrait = (key: string) => find<PortraitArtifacts>('portrait', key);
+export function setCachedFinding(place: string, photo: string, found: Found | undefined) {
+  const slot = `${place}|${photo}`;
+  entries.delete(slot);
+  const bytes = arrayBytes(found);
+  if (found === undefined || bytes > MAX_ENTRY_BYTES) return;
+  entries.set(slot, { place, found, bytes, photo });
+  evict();
+}
+
+/** Without those that build on others: they are asked for once these are known. */
+export function cachedFindings(photo: string): Findings {
+  const places = [...entries.values()].filter((entry) => entry.photo === photo).map(({ place }) => place);
+  const own = places.filter((place) => !place.includes(' '));
+  return Object.fromEntries(own.map((place) => [place, getCachedFinding(place, photo)]));
+}
+
+export const getCachedMatte = (kind: MatteKind, key: string) =>
+  (getCachedFinding(kind, key) ?? null) as MattePlane | null;
+export const setCachedMatte = (kind: MatteKind, key: string, matte: MattePlane) =>
+  setCachedFinding(kind, key, matte);
+
+export const getCachedClothing = (key: string) =>
+  (getCachedFinding('clothing', key) ?? null) as ClothingMatte | null;
+export const setCachedClothing = (key: string, matte: ClothingMatte) =>
+  setCachedFinding('clothing', key, matte);
+
+export function getCachedPortrait(key: string): PortraitArtifacts | null {
+  const { skin, faces, pose } = cachedFindings(key);
+  if (skin === undefined && faces === undefined && pose === undefined) return null;
+  return { skinAlpha: skin ?? null, faceGeoms: faces ?? null, bodyPose: pose ?? null };
+}
 
 export function patchCachedPortrait(key: string, fields: Partial<PortraitArtifacts>) {
-  const known = getCachedPortrait(key) ?? { skinAlpha: null, faceGeoms: null, bodyPose: null };
-  store('portrait', key, { ...known, ...fields });
+  const { skinAlpha, faceGeoms, bodyPose } = fields;
+  for (const [name, found] of Object.entries({ skin: skinAlpha, faces: faceGeoms, pose: bodyPose })) {
+    if (found !== undefined) setCachedFinding(name, key, found);
+  }
 }
 
 /** Null for the default. */
@@ -61,24 +101,6 @@ export const clearMatteCache = () => entries.clear();
 
 export function dropMattesForSourcePath(sourcePath: string) {
   for (const [slot, { photo }] of entries) if (sourcePathOfKey(photo) === sourcePath) entries.delete(slot);
-}
-
-function find<Value extends object>(kind: string, photo: string): Value | null {
-  const slot = `${kind}|${photo}`;
-  const entry = entries.get(slot);
-  if (!entry) return null;
-  entries.delete(slot);
-  entries.set(slot, entry);
-  return entry.value as Value;
-}
-
-function store(kind: string, photo: string, value: object) {
-  const slot = `${kind}|${photo}`;
-  entries.delete(slot);
-  const bytes = arrayBytes(value);
-  if (bytes > MAX_ENTRY_BYTES) return;
-  entries.set(slot, { value, bytes, photo });
-  evict();
 }
 
 function evict() {

@@ -13,6 +13,7 @@ import type { ProcessParams } from '#shared/process-params';
 import { writeDng } from '../../../tests/support/dng';
 import * as host from './decode-preview-process-host';
 import { clearDecodedPreviewCache } from './decoded-preview-cache';
+import { finders } from './findings/finders';
 import { clearMatteCache } from './matte-cache';
 import * as session from './preview-session';
 import { lastGradeToRgbaMetrics } from './render-common';
@@ -39,7 +40,8 @@ beforeEach(() => {
   clearDecodedPreviewCache();
   clearMatteCache();
   decode.mockClear();
-  Object.assign(session.matteModels, { person: null, sky: null });
+  delete finders.person;
+  delete finders.sky;
 });
 
 const plane = (value: number): MattePlane => ({ data: new Float32Array([value]), width: 1, height: 1 });
@@ -104,10 +106,10 @@ describe('opening', () => {
     await session.prefetchDecodedPreview(raw, 1024, choices);
     const opened = await session.openPreview(raw, 1024, choices);
     expect(opened.raw).toMatchObject({ decodeSource: 'libraw', wbMode: 'as_shot' });
-    const { matteKey } = activeSession()!;
+    const { photo } = activeSession()!.findings;
     await session.openPreview(photos[0], 1024);
     await session.openPreview(raw, 1024, { ...choices, rawSource: 'libraw', rawWbMode: 'as_shot' });
-    expect(activeSession()!.matteKey).toBe(matteKey);
+    expect(activeSession()!.findings.photo).toBe(photo);
     expect(decode).toHaveBeenCalledTimes(2);
   });
 
@@ -183,20 +185,20 @@ describe('rendering', () => {
 
   test('a photo opened meanwhile ends the render of the last one', async () => {
     const matte = held<MattePlane>();
-    session.matteModels.person = () => matte.promise;
+    finders.person = { find: () => matte.promise };
     const opened = await session.openPreview(photos[0]);
     const render = session.renderPreview(edit({ bgCleanupStrength: 0.5 }), request(opened));
     await session.openPreview(photos[1]);
     matte.resolve(plane(1));
     await expect(render).rejects.toThrow('active session changed while rendering');
-    expect(activeSession()!.personMask).toBeNull();
+    expect(activeSession()!.findings.known.person).toBeUndefined();
   });
 
   test('a drag frame is small, and shows the colours of the settled one', async () => {
     const opened = await session.openPreview(photos[0]);
     const params = edit({ exposure: 0.3, bgCleanupStrength: 0.5 });
     const model = vi.fn(async () => plane(1));
-    session.matteModels.person = model;
+    finders.person = { find: model };
     const drag = await session.renderPreview(params, request(opened, { previewPass: 'drag' }));
     expect(drag).toMatchObject({ width: 640, height: 427, previewPass: 'drag' });
     expect(model).not.toHaveBeenCalled();
@@ -288,7 +290,7 @@ describe('rendering', () => {
     const redOf = async () => centre(await session.renderPreview(look, request(opened)))[0];
     const [before, again] = [await redOf(), await redOf()];
     expect(again).toBe(before);
-    session.matteModels.person = async () => plane(1);
+    finders.person = { find: async () => plane(1) };
     await session.prefetchHairMatte();
     expect(await redOf()).toBeLessThan(before);
     rmSync(cube);
@@ -316,18 +318,19 @@ describe('mattes', () => {
     { fails: 'SKY_MATTING_CANCELLED', runs: 2, warning: undefined },
   ])('a frame comes without its sky after "$fails"', async ({ fails, runs, warning }) => {
     const model = vi.fn(() => Promise.reject(new Error(fails)));
-    session.matteModels.sky = model;
+    finders.sky = { find: model };
     vi.spyOn(console, 'error').mockImplementation(() => {});
     const opened = await session.openPreview(photos[0]);
-    expect((await session.renderPreview(sky, request(opened))).previewWarning).toBe(warning);
-    expect((await session.renderPreview(sky, request(opened))).previewWarning).toBeUndefined();
+    for (let render = 0; render < 2; render++) {
+      expect((await session.renderPreview(sky, request(opened))).previewWarning).toBe(warning);
+    }
     expect(model).toHaveBeenCalledTimes(runs);
   });
 
   test('a deferred sky is computed once, for this and every later session of the photo', async () => {
     const matte = held<MattePlane>();
     const model = vi.fn(() => matte.promise);
-    session.matteModels.sky = model;
+    finders.sky = { find: model };
     const opened = await session.openPreview(photos[0], 1024);
     await session.renderPreview(sky, request(opened, { deferHeavyMattes: true }));
     const prefetched = session.prefetchSkyMatte();
@@ -348,12 +351,12 @@ test('what the page found in a photo stays with it and never lands on another on
   session.setSkinAlpha(new Float32Array(4).fill(1), 2, 2, first.previewSessionId);
   session.setFaceGeoms([face], request(first).geometry);
   const second = await session.openPreview(photos[1]);
-  expect(activeSession()).toMatchObject({ skinAlpha: null, faceGeoms: [] });
+  expect(activeSession()!.findings.known).toEqual({});
   const stale = { ...request(first).geometry, geometryRevision: 99 };
   expect(() => session.setFaceGeoms([face], stale)).toThrow('SESSION_MISMATCH');
   expect(() => session.setBodyPose(null, first.previewSessionId)).toThrow('SESSION_MISMATCH');
   expect(session.inspectReshapeFacesForSource(photos[0])).toBeNull();
   expect(second.previewSessionId).not.toBe(first.previewSessionId);
   await session.openPreview(photos[0], 1920);
-  expect(activeSession()).toMatchObject({ skinAlpha: { width: 2 }, faceGeoms: [face] });
+  expect(activeSession()!.findings.known).toMatchObject({ skin: { width: 2 }, faces: [face] });
 });

@@ -1,4 +1,6 @@
+import { invert, mapPoint, scaling } from '#shared/affine-map';
 import { clamp } from '#shared/clamp';
+import { UNIT } from '#shared/displayed-frame';
 import type { MattePlane } from '#shared/matte-types';
 import { planeValueAt } from '#shared/plane-value';
 import type { ProcessParams } from '#shared/process-params';
@@ -23,8 +25,8 @@ export function shouldApplyStyleLutPersonProtect(
 }
 
 /**
- * Two grades of one frame, the second where the mask shows people. The mask lies over the whole frame, in a size
- * of its own, and mixes light, as the engine does when it grades both in one go.
+ * Two grades of one frame, the second where the mask shows people. The mask lies over the whole photo, which without
+ * `photoToBuffer` is the frame, and mixes light, as the engine does when it grades both in one go.
  */
 export function compositeStyleLutPersonProtect(
   background: Float32Array,
@@ -32,11 +34,14 @@ export function compositeStyleLutPersonProtect(
   width: number,
   height: number,
   mask: MattePlane,
+  photoToBuffer = scaling(UNIT, { width, height }),
 ): Float32Array {
+  const toPhoto = invert(photoToBuffer);
   const mixed = new Float32Array(background);
   for (let y = 0, i = 0; y < height; y++) {
     for (let x = 0; x < width; x++) {
-      const share = clamp(planeValueAt(mask, (x + 0.5) / width, (y + 0.5) / height), 0, 1);
+      const place = mapPoint(toPhoto, { x: x + 0.5, y: y + 0.5 });
+      const share = clamp(planeValueAt(mask, place.x, place.y), 0, 1);
       for (const end = i + 3; i < end; i++) {
         if (share === 1) mixed[i] = person[i]!;
         else if (share > 0 && person[i] !== background[i]) {

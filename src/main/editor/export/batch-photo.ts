@@ -8,6 +8,7 @@ import { rawDecodeOptions } from '#shared/raw-decode-options';
 import type { PreparedPhoto } from '../batch-export';
 import { AUTO_COLOR_MISSING, renderSource } from '../export-render';
 import { openSource } from '../decode/source-decoder';
+import { findingsOfFile } from '../findings/photo-findings';
 
 type Grade = Pick<BatchExportRequest, 'mode' | 'params' | 'geometry'> & { recipe?: BatchGradeRecipe | null };
 
@@ -28,15 +29,16 @@ export async function prepareBatchPhoto(
 
   const { temperature: wbTemperature = 0, tint: wbTint = 0 } = plan.params ?? {};
   const rawDecode = { ...rawDecodeOptions(edit), wbTemperature, wbTint };
-  const facts = {
+  const known = {
     faceGeoms: deserializeFaceGeoms(edit?.faceGeoms),
     bodyPose: deserializeBodyPose(edit?.bodyPose),
   };
   // Last: once it is open, it has to be read or dropped.
   const source = await openSource(sourcePath, rawDecode);
+  const findings = await findingsOfFile(sourcePath, rawDecode, source, known);
   const framing = withoutBlackCorners(source, cropForShape(source, plan.geometry ?? defaultGeometry()));
   return {
-    render: () => renderSource(source, plan.params ?? {}, framing, facts),
+    render: () => renderSource(source, plan.params ?? {}, framing, findings),
     drop: source.drop,
   };
 }

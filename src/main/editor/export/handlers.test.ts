@@ -15,11 +15,14 @@ import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
 import type { NativeDialogs } from '#shell/port';
 import { writeDng } from '../../../../tests/support/dng';
 import { BATCH_SUMMARY_FILE } from '../batch-summary';
+import { finders } from '../findings/finders';
+import { applyGeometry } from '../geometry';
+import { clearMatteCache } from '../matte-cache';
 import { exportHandlers } from './handlers';
 import { frameMemory, measureRoom } from './memory';
 import { photoEditFolder, writePhotoEdit } from '../photo-edit-cache';
 import { decodeGeometryFullRes, renderFullResolution } from '../export-render';
-import { getDefaultParams, matteModels, openPreview, renderPreview } from '../preview-session';
+import { getDefaultParams, openPreview, prefetchHairMatte, renderPreview } from '../preview-session';
 import { listBundledStyleLutPresets } from '../style-lut-presets';
 
 vi.mock('node:os', { spy: true });
@@ -376,7 +379,7 @@ test('a developed photo is exported with the white balance asked for, however ol
   expect(ofSingle.equals(ofBatch)).toBe(true);
 });
 
-test('a file looks like the screen, and keeps a look off people as well', async () => {
+test('a file looks like the screen', async () => {
   const detailed = at('photos', 'detailed.png');
   const noise = { type: 'gaussian', mean: 128, sigma: 40 } as const;
   await sharp({ create: { width: 300, height: 200, channels: 3, background: '#000', noise } }).toFile(
@@ -400,14 +403,45 @@ test('a file looks like the screen, and keeps a look off people as well', async 
   const plain = await renderFullResolution(detailed, {}, geometry({ crop: rightHalf }));
   expect([framed.width, framed.height]).toEqual([150, 200]);
   expect(quantizeSrgbF32ToRgba8(framed.rgb, 150, 200)).toEqual(plain.pixels);
+});
 
-  const mask = { data: Float32Array.of(1, 0), width: 2, height: 1 };
-  matteModels.person = async () => mask;
-  const spared = await renderFullResolution(detailed, params, defaultGeometry());
-  matteModels.person = null;
-  const change = (x: number) =>
-    Math.abs(spared.pixels[4 * (100 * 300 + x)] - exported.pixels[4 * (100 * 300 + x)]);
-  expect([change(30) > 2, change(280)]).toEqual([true, 0]);
+const leftHalf = { data: Float32Array.of(1, 1, 0, 0), width: 4, height: 1 };
+const aTenth = { x: 0.4, y: 0.5, width: 0.1, height: 0.1 };
+
+test.each<Partial<EditGeometry>>([
+  {},
+  { crop: { ...aTenth, x: 0.45 } },
+  { rotation: 90, crop: aTenth },
+  { rotation: 270, straightenDeg: 7, crop: aTenth },
+])('a look spares the same people in the file as on the screen, framed by %o', async (framing) => {
+  const grey = at('photos', 'grey.png');
+  await sharp({ create: { width: 900, height: 600, channels: 3, background: '#777' } }).toFile(grey);
+  const red = at('red.cube');
+  const entries = [0, 1, 2, 3, 4, 5, 6, 7].map((i) => `1 ${(i >> 1) & 1} ${i >> 2}`);
+  await writeFile(red, ['LUT_3D_SIZE 2', ...entries].join('\n'));
+  const params = { ...getDefaultParams(), styleLutPath: red, styleLutIntensity: 1 };
+  clearMatteCache();
+  // It answers the same for whatever it is shown.
+  const find = vi.fn(async () => leftHalf);
+  finders.person = { find };
+  const file = await renderFullResolution(grey, params, geometry(framing));
+
+  clearMatteCache();
+  await openPreview(grey);
+  await prefetchHairMatte();
+  const { width, height, pixels } = await renderPreview(params);
+  delete finders.person;
+  expect(find).toHaveBeenCalledTimes(2);
+  const rgb = Float32Array.from(
+    { length: 3 * width * height },
+    (_, i) => pixels[4 * Math.floor(i / 3) + (i % 3)],
+  );
+  const screen = await applyGeometry(rgb, width, height, geometry(framing));
+  expect([file.width, file.height]).toEqual([screen.width, screen.height]);
+  const apart = screen.rgb.map((value, i) => Math.abs(value - file.pixels[4 * Math.floor(i / 3) + (i % 3)]));
+  expect(apart.every((value) => value < 2)).toBe(true);
+  const reds = screen.rgb.filter((_, i) => i % 3 === 0).sort();
+  expect(reds.at(-1)! - reds[0]).toBeGreaterThan(10);
 });
 
 test.each<ExportImageFormat>(['jpeg', 'png', 'tiff', 'webp'])(

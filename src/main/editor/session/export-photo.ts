@@ -18,6 +18,7 @@ import {
   type WrittenPhoto,
 } from '../export/files';
 import { giveBackRgba, holdExportMemory } from '../export/memory';
+import { openFindings } from '../findings/photo-findings';
 import { AUTO_COLOR_MISSING, renderSource } from '../export-render';
 import { openSource } from '../decode/source-decoder';
 import { watermarkStampFor } from '../export/watermark-stamp';
@@ -38,7 +39,8 @@ export async function exportActivePhoto(
   { dialogs, folder, onProgress, onWork }: Surroundings,
 ): Promise<string | null> {
   // All that is the photo's, before the user takes time for the dialog and perhaps opens another one.
-  const { sourcePath, raw, faceGeoms, bodyPose, autoColorBase } = openPhoto(request.previewSessionId);
+  const { sourcePath, raw, findings, autoColorBase } = openPhoto(request.previewSessionId);
+  const { photo, known } = findings;
   const { params, geometry, format, quality, alsoExportClean, destDir } = request;
   // The preview may not be developed for the last move of these sliders yet.
   const decodeOptions = { ...raw, wbTemperature: params.temperature, wbTint: params.tint };
@@ -63,10 +65,8 @@ export async function exportActivePhoto(
     const stamp = await watermarkStampFor(request.watermark);
     const source = await openSource(sourcePath, decodeOptions);
     onProgress({ phase: 'progress', ratio: 0.4, message: '正在处理照片…' });
-    const frame = await renderSource(source, params, withoutBlackCorners(source, geometry), {
-      faceGeoms,
-      bodyPose,
-    });
+    const framing = withoutBlackCorners(source, geometry);
+    const frame = await renderSource(source, params, framing, openFindings(photo, known));
     onProgress({ phase: 'progress', ratio: 0.7, message: '正在写入文件…' });
     const encoded = await encodePhoto(frame, sourcePath, { format, quality, stamp, alsoExportClean });
     giveBackRgba(frame.pixels);

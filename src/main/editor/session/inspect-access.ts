@@ -11,17 +11,17 @@ const ofPhoto = <Part>(sourcePath: string, part: (session: Session) => Part): Pa
 
 /** The revision changes with every mask. */
 export const inspectGlobalMasksForSource = (sourcePath: string) =>
-  ofPhoto(sourcePath, (session): InspectGlobalMasks & { revision: string } => {
-    const { personMask, skyMatte, skinAlpha } = session;
-    const revision = [personMask, skyMatte, skinAlpha].map(identityOf).join(' ');
-    return { personMask, skyMatte, skinAlpha, revision };
+  ofPhoto(sourcePath, ({ findings }): InspectGlobalMasks & { revision: string } => {
+    const { person = null, sky = null, skin = null } = findings.known;
+    const revision = [person, sky, skin].map(identityOf).join(' ');
+    return { personMask: person, skyMatte: sky, skinAlpha: skin, revision };
   });
 
 export const inspectReshapeFacesForSource = (sourcePath: string) =>
-  ofPhoto(sourcePath, ({ faceGeoms }) => faceGeoms);
+  ofPhoto(sourcePath, ({ findings }) => findings.known.faces ?? []);
 
 export const inspectBodyPoseForSource = (sourcePath: string) =>
-  ofPhoto(sourcePath, ({ bodyPose }) => bodyPose);
+  ofPhoto(sourcePath, ({ findings }) => findings.known.pose ?? null);
 
 export const inspectClothingMaskForSource = (sourcePath: string) =>
-  ofPhoto(sourcePath, ({ clothingMatte }) => clothingMatte);
+  ofPhoto(sourcePath, ({ findings }) => findings.known.clothing ?? null);

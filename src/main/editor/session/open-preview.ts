@@ -1,17 +1,11 @@
-import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { DecodedPreview, DecodedPreviewKeyInput } from '#shared/decode-types';
-import {
-  RAW_DECODE_DEFAULTS,
-  type RawDecodeOptions,
-  type RawDecodeSource,
-  type RawDenoiseMode,
-  type RawWbMode,
-} from '#shared/editor-types';
+import type { RawDecodeOptions, RawDecodeSource, RawDenoiseMode, RawWbMode } from '#shared/editor-types';
 import { LatestOnlyJobQueue, STALE_OPEN_REQUEST, StaleJobError } from '#shared/latest-only-job';
 import { waitIfCurrent } from '#shared/photo-switch-stable';
 import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
 import type { PreviewOpenResult } from '#shared/preview-session-types';
+import { completeRawOptions, identifyDecode, photoKeyOf } from '../decode/decode-identity';
 import { PREVIEW_LONG_EDGE, sourceSizeOfFile } from '../decode-preview';
 import {
   cancelDecodeInFlight,
@@ -25,12 +19,14 @@ import {
   hasCachedDecodedPreview,
   setCachedDecodedPreview,
 } from '../decoded-preview-cache';
-import { getCachedPortrait, matteCacheKey } from '../matte-cache';
+import { leaveOtherPhotos, openFindings } from '../findings/photo-findings';
 import { createStageCache } from '../stages/stage-cache';
-import { matteModels } from './mattes';
 import { activeSession, commitSession, mintSessionId, sessionOfPhoto, type Session } from './state';
 
 type OpenRequest = Pick<Session, 'sourcePath' | 'longEdge' | 'raw'>;
+
+/** Whose interest in what is found goes from photo to photo. */
+const SCREEN = {};
 
 /**
  * Who goes quickly through many photos looks at none of them. After two in a row that were left before they were
@@ -101,8 +97,8 @@ async function open(request: OpenRequest): Promise<PreviewOpenResult> {
 }
 
 async function openNow(request: OpenRequest, stillCurrent: () => boolean): Promise<PreviewOpenResult> {
-  matteModels.cancelSky();
   const identity = await identify(request);
+  leaveOtherPhotos(SCREEN, request.sourcePath);
   const waits = overtakenInARow > 1 && !hasCachedDecodedPreview(identity);
   if (!(await waitIfCurrent(waits ? BURST_PAUSE_MS : 0, stillCurrent))) throw new StaleJobError();
   const preview = await decode(identity, { stillCurrent }).catch((error) => {
@@ -117,8 +113,6 @@ async function openNow(request: OpenRequest, stillCurrent: () => boolean): Promi
   }
 
   overtakenInARow = 0;
-  const matteKey = matteCacheKey(decodedWith(identity, preview));
-  const portrait = getCachedPortrait(matteKey);
   const previewSessionId = mintSessionId(request.sourcePath);
   commitSession({
     ...request,
@@ -126,15 +120,8 @@ async function openNow(request: OpenRequest, stillCurrent: () => boolean): Promi
     previewSessionId,
     preview,
     sourceSize,
-    matteKey,
+    findings: openFindings(photoKeyOf(identity, preview), {}, SCREEN),
     autoColorBase: null,
-    skinAlpha: portrait?.skinAlpha ?? null,
-    faceGeoms: portrait?.faceGeoms ?? [],
-    bodyPose: portrait?.bodyPose ?? null,
-    personMask: null,
-    skyMatte: null,
-    clothingMatte: null,
-    matteAttempts: {},
     stages: createStageCache(),
     lastReport: null,
     dragProxy: null,
@@ -150,15 +137,10 @@ async function openNow(request: OpenRequest, stillCurrent: () => boolean): Promi
   };
 }
 
-function completeRawOptions(options: RawDecodeOptions = {}): Required<RawDecodeOptions> {
-  const given = Object.entries(options).filter(([, value]) => value != null);
-  return { ...RAW_DECODE_DEFAULTS, ...Object.fromEntries(given) };
-}
-
-async function identify({ sourcePath, longEdge, raw }: OpenRequest): Promise<DecodedPreviewKeyInput> {
-  const { mtimeMs, size } = await stat(sourcePath);
-  return { sourcePath, longEdge, ...raw, fileTag: `${mtimeMs}:${size}` };
-}
+const identify = async ({ sourcePath, longEdge, raw }: OpenRequest): Promise<DecodedPreviewKeyInput> => ({
+  ...(await identifyDecode(sourcePath, raw)),
+  longEdge,
+});
 
 const decoding = new Map<string, Promise<DecodedPreview>>();
 

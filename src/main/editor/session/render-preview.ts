@@ -7,13 +7,10 @@ import { SESSION_CHANGED, STALE_RENDER_REQUEST, type PreviewFrame } from '#share
 import { contentText, stageForParamKey, type StageCacheKeyInput } from '#shared/preview-stage';
 import { getPreviewFeatureFlags } from '#shared/preview-quality';
 import { replacesSky } from '#shared/preview-settle-kind';
-import {
-  extractImageBeautifyParams,
-  isImageBeautifyIdentity,
-  type ProcessParams,
-} from '#shared/process-params';
+import type { ProcessParams } from '#shared/process-params';
 import { paramsForRawWbPreview } from '#shared/raw-wb-kelvin';
 import type { Size } from '#shared/rect';
+import { neededFindings } from '#shared/stages';
 import { colorGradeCacheKey } from '../color-grade-cache';
 import { safetyProfileForAutoColorBase } from '../color-grade-safety';
 import { lensCorrectWarning } from '../decode-raw';
@@ -23,7 +20,7 @@ import { identityOf } from './identity';
 import { quantizeSrgbToRgba8OffMain } from '../quantize-rgba-worker-host';
 import { gradeToRgba, type GradeContext } from '../render-common';
 import { isRenderRequestCurrent, noteRenderRequestStarted } from '../render-request-state';
-import { ensureHairMatte, ensureSkyMatte } from './mattes';
+import { ensureFindings, ensureSkyMatte } from './mattes';
 import { styleLutRevision } from '../style-lut-presets';
 import { activeSession, NO_SESSION, sessionFor, type Session } from './state';
 
@@ -42,8 +39,8 @@ export async function renderPreview(params: ProcessParams, request?: RenderReque
   }
   const signal = request && newest.signal;
 
-  const matteWarning =
-    request?.previewPass === 'drag' ? undefined : await ensureMattes(session, params, request);
+  if (request?.previewPass !== 'drag') await findForFrame(session, params, request?.deferHeavyMattes);
+  const awaits = session.findings.missing(neededFindings(params));
   const { width, height, pixels, report, warnings } = await gradeSession(session, params, {
     ...request,
     signal,
@@ -52,7 +49,7 @@ export async function renderPreview(params: ProcessParams, request?: RenderReque
   if (request && !isRenderRequestCurrent(request.renderRequestId)) throw new Error(STALE_RENDER_REQUEST);
   if (session !== activeSession()) throw new Error(SESSION_CHANGED);
   session.lastReport = report;
-  if (matteWarning) warnings.push(matteWarning);
+  if (replacesSky(params) && lacksSkyRuntime(session)) warnings.push(RUNTIME_MISSING_WARNING);
   const lensWarning = lensCorrectWarning(session.preview.raw, session.raw.lensCorrect);
   if (lensWarning) warnings.push(lensWarning);
   return {
@@ -60,6 +57,7 @@ export async function renderPreview(params: ProcessParams, request?: RenderReque
     height,
     pixels,
     ...(warnings.length > 0 && { previewWarning: warnings.join('；') }),
+    ...(awaits.length > 0 && { awaits }),
     ...(request && {
       renderRequestId: request.renderRequestId,
       paramsRevision: request.paramsRevision,
@@ -78,20 +76,20 @@ export async function renderOriginalPreview(): Promise<PreviewFrame> {
   return { width, height, pixels, sourcePath: session.sourcePath };
 }
 
-async function ensureMattes(
-  session: Session,
-  params: ProcessParams,
-  request?: RenderRequest,
-): Promise<string | undefined> {
-  if (isImageBeautifyIdentity(extractImageBeautifyParams(params))) return undefined;
-  const person = ensureHairMatte(session);
-  const sky = replacesSky(params) ? ensureSkyMatte(session) : undefined;
-  await person;
-  if (!sky || !request?.deferHeavyMattes || session.skyMatte) return sky;
-  // The sky goes on being computed for a later frame.
+async function findForFrame(session: Session, params: ProcessParams, deferHeavyMattes = false) {
+  // A look shows at once, and spares people from the frame on that comes after they are found.
+  const needed = neededFindings({ ...params, styleLutPath: null });
+  const sky = needed.includes('sky') ? ensureSkyMatte(session) : undefined;
+  await ensureFindings(session, ...needed.filter((name) => name !== 'sky'));
+  if (!sky || !deferHeavyMattes || session.findings.known.sky !== undefined) return sky;
+  // It goes on being looked for, for a later frame.
   logPhotoSwitchTrace('sky-deferred', { w: session.preview.width, h: session.preview.height });
-  return undefined;
 }
+
+const RUNTIME_MISSING_WARNING = '换天空未生效：安装包缺少独立 Node 运行时';
+
+const lacksSkyRuntime = ({ findings }: Session) =>
+  /ENOENT|failed to spawn/.test(String(findings.failureOf('sky')));
 
 interface Pass extends Partial<Pick<RenderRequest, 'previewPass' | 'reshapeEngine' | 'displayGeometry'>> {
   signal?: AbortSignal;
@@ -119,19 +117,11 @@ async function gradeSession(session: Session, params: ProcessParams, pass: Pass)
     signal: pass.signal,
     safetyProfile: safetyProfileForAutoColorBase(autoColorBase),
     aiAesthetic: autoColorBase?.aiAesthetic ?? null,
-    ...(session.personMask && { personMask: session.personMask }),
     placement: {
       ...placementOf(frame, displayGeometry ?? defaultGeometry()),
       fileLongEdge: Math.max(sourceSize.width, sourceSize.height),
     },
-    findings: {
-      faces: session.faceGeoms.length > 0 ? session.faceGeoms : undefined,
-      pose: session.bodyPose ?? undefined,
-      person: session.personMask ?? undefined,
-      sky: session.skyMatte ?? undefined,
-      skin: session.skinAlpha ?? undefined,
-      clothing: session.clothingMatte ?? undefined,
-    },
+    findings: session.findings.known,
   };
   if (flags.previewStageCache) {
     context.cache = { stages, keys: stageKeys(session, frame, graded, context, look) };
@@ -176,9 +166,9 @@ function stageKeys(
     // Of the colour tools the vignette alone asks where a pixel lies in the frame on show.
     colorParamsRevision: params.vignette && placement ? color + JSON.stringify(placement) : color,
     aiRecipeRevision: identityOf(session.autoColorBase),
-    styleLutRevision: look === 'none' ? look : `${look} ${identityOf(context.personMask)}`,
-    skinMaskRevision: identityOf(session.skinAlpha),
-    faceGeomRevision: identityOf(session.faceGeoms),
+    styleLutRevision: look === 'none' ? look : `${look} ${identityOf(context.findings?.person)}`,
+    skinMaskRevision: identityOf(context.findings?.skin),
+    faceGeomRevision: identityOf(context.findings?.faces),
     retouchModelRevision: 'none',
     beautyParamsRevision: contentText(
       Object.entries(params).filter(([key]) => ['retouch', 'faceFix'].includes(stageForParamKey(key))),

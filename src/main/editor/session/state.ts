@@ -1,16 +1,13 @@
 import { createHash, randomUUID } from 'node:crypto';
-import type { BodyPoseGeom } from '#shared/body-pose';
 import type { DecodedPreview } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
-import type { FaceGeom } from '#shared/face-geom';
 import type { AiAesthetic } from '#shared/layered-color-grade';
-import type { ClothingMatte, MattePlane, SkinAlphaGridLike } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { isPreviewSessionMatch } from '#shared/portrait-geometry-protocol';
 import { SESSION_MISMATCH } from '#shared/preview-session-types';
 import type { PreviewStageReport } from '#shared/preview-stage';
 import type { Size } from '#shared/rect';
-import type { MatteKind } from '../matte-cache';
+import type { PhotoFindings } from '../findings/photo-findings';
 import type { StageCache } from '../stages/stage-cache';
 
 /** The photo that the editor shows, as one decode of it. What is replaced here is replaced whole. */
@@ -21,20 +18,10 @@ export interface Session {
   raw: Required<RawDecodeOptions>;
   preview: DecodedPreview;
   sourceSize: Size;
-  /** The photo's mattes and portrait data, whatever the size it is decoded at. */
-  matteKey: string;
+  findings: PhotoFindings;
 
   /** What AI colour made of the decode; renders then start from it. */
   autoColorBase: { rgb: Float32Array; aiAesthetic: AiAesthetic } | null;
-
-  skinAlpha: SkinAlphaGridLike | null;
-  faceGeoms: FaceGeom[];
-  bodyPose: BodyPoseGeom | null;
-  personMask: MattePlane | null;
-  skyMatte: MattePlane | null;
-  clothingMatte: ClothingMatte | null;
-  /** Running, answering a warning for the user, or failed for good; absent while it may be tried. */
-  matteAttempts: Partial<Record<MatteKind, Promise<string | undefined> | 'failed'>>;
 
   stages: StageCache;
   lastReport: PreviewStageReport | null;

@@ -12,6 +12,7 @@ export const colorStage: Stage = {
       ...metrics
     } = await applyColorGrade(rgb, width, height, params, {
       ...context,
+      personMask: context.findings.person ?? undefined,
       into,
     });
     return { rgb: graded, warning, metrics };

@@ -11,7 +11,7 @@ import type { ReshapeEngineBinding } from '#shared/reshape-engine';
 import { AS_FOUND, type Carry, type Warp } from './carry';
 
 /** What a render knows of its picture beside the pixels; a stage that misses its part leaves the picture as is. */
-export interface RenderContext extends ColorGradeOptions {
+export interface RenderContext extends Omit<ColorGradeOptions, 'personMask'> {
   pass?: PreviewPass;
   reshapeEngine?: ReshapeEngineBinding | null;
   /** On the whole photo. To where they lie by now, `carry` takes them; from there, `photoToBuffer`. */

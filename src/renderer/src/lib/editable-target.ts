@@ -36,16 +36,26 @@ export function takeKeysBack(press: PointerEvent) {
 const DRAG_PX = 3;
 
 /**
- * Who has clicked on a tab or dragged a slider is done with it, and the arrows go on from photo to photo. A slider
- * that was only clicked has been chosen for the keyboard.
+ * What the mouse has done with gives the keys back: the arrows go on from photo to photo, and a space doesn't press
+ * the same button again for the next one. A slider that was only clicked has been chosen for the keyboard.
  */
 export function keepKeysWithPhotos() {
-  let press = { x: 0, y: 0 };
+  let press: { x: number; y: number } | null = null;
   useEventListener(window, 'pointerdown', ({ x, y }) => (press = { x, y }), { capture: true });
+  useEventListener(window, 'keydown', () => (press = null), { capture: true });
   useEventListener(window, 'pointerup', ({ x, y }) => {
     const { activeElement } = document;
-    if (!usesArrows(activeElement) || isEditableTarget(activeElement)) return;
-    const dragged = Math.hypot(x - press.x, y - press.y) > DRAG_PX;
-    if (dragged || !activeElement!.matches('[role="slider"]')) (activeElement as HTMLElement).blur();
+    const dragged = press !== null && Math.hypot(x - press.x, y - press.y) > DRAG_PX;
+    if (dragged || !activeElement?.matches('[role="slider"]')) release(activeElement);
   });
+  // A list that closes hands the focus to its button.
+  useEventListener(window, 'focusin', ({ target, relatedTarget }) => {
+    if (press && relatedTarget instanceof Element && relatedTarget.closest('.ui-popup')) release(target);
+  });
+}
+
+/** The canvas has its own keys, and so has what lies open above the page. */
+function release(control: EventTarget | null) {
+  if (isEditableTarget(control) || !(control instanceof Element) || control.closest('[data-arrows]')) return;
+  if (control.matches('button') || usesArrows(control)) (control as HTMLElement).blur();
 }

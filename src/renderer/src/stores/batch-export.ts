@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia';
-import { computed, shallowRef, type ShallowRef } from 'vue';
+import { computed, ref, shallowRef, type ShallowRef } from 'vue';
 import type {
   BatchExportPhotos,
   BatchExportProgress,
@@ -62,6 +62,8 @@ export const useBatchExportStore = defineStore('batchExport', () => {
   const history = shallowRef(loadHistory());
   const batch = shallowRef<LiveExport | null>(null);
   const single = shallowRef<LiveExport | null>(null);
+  /** The list of exports is open. */
+  const listShown = ref(false);
 
   const runningJobs = computed(() => history.value.filter(({ status }) => status === 'running'));
   const finishedJobs = computed(() => history.value.filter(({ status }) => status !== 'running'));
@@ -269,6 +271,7 @@ export const useBatchExportStore = defineStore('batchExport', () => {
     history,
     batch,
     single,
+    listShown,
     runningJobs,
     finishedJobs,
     liveExport,

@@ -1,14 +1,24 @@
 import type { LibraryPhoto } from '#shared/library-types';
 import { useEditorStore } from '../../stores/editor';
 import { useLibraryStore } from '../../stores/library';
-import type { MenuItem } from '../../ui';
+import { askConfirm, type MenuItem } from '../../ui';
 
 /** What a right click on a photo of the strip offers. */
 export function usePhotoMenu() {
   const editor = useEditorStore();
   const library = useLibraryStore();
 
-  async function removeFromProject({ id }: LibraryPhoto) {
+  async function removeFromProject(photo: LibraryPhoto) {
+    const { id, name } = photo;
+    const agreed =
+      !(await editor.hasEditToLose(photo)) ||
+      (await askConfirm({
+        title: `移除「${name}」并删除它的修图？`,
+        text: '这张照片已有修图效果，移除后无法恢复。电脑里的原文件不会删除。',
+        action: '移除',
+        danger: true,
+      }));
+    if (!agreed) return;
     await editor
       .clearPhotoSoftwareCache(id, { skipLiveReset: true, silent: true })
       .catch((failure) => console.error('[film strip] clearing a removed photo failed:', failure));

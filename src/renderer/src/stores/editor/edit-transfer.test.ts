@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { defaultProcessParams } from '#pellux-native';
 import type { AutoColorAnswer } from '#shared/auto-color-types';
 import type { RequestHandlers } from '#shared/bridge/channels';
+import type { EditSyncCategory } from '#shared/edit-sync';
 import { HSL_BAND_KEYS } from '#shared/layered-color-grade';
 import { photo, startEditor } from '../../../../../tests/support/editor-store';
 
@@ -72,6 +73,31 @@ test('a sync keeps the rest of an edit that was seen long ago', async () => {
   await done(editor.syncCurrentEditToPhotoIds(seen, color));
   await done(editor.syncCurrentEditToPhotoIds(['b', ...others.slice(198).map(({ id }) => id)], color));
   expect(files.get('b')!.params).toMatchObject({ exposure: 0.33, skinWhitenStrength: 0.55 });
+});
+
+test('what a sync or a removal would wipe is known before', async () => {
+  const { editor, open, done } = await start();
+  await open(b);
+  void editor.patchParams({ exposure: 0.3 });
+  await open(c);
+  editor.rotateClockwise();
+  const wiped = (...categories: EditSyncCategory[]) =>
+    done(editor.countEditsWipedBySync(['a', 'b', 'c'], categories));
+  await open(a);
+  // What is on the photo without being seen is no edit.
+  void editor.patchParams({ clothingScope: 'upper', reshapeTarget: 'face' });
+  expect(await wiped('color', 'portrait', 'image', 'clothing')).toBe(1);
+  expect(await wiped('geometry')).toBe(1);
+  expect(await wiped('portrait', 'clothing')).toBe(0);
+  expect(await Promise.all([a, b, c].map((each) => done(editor.hasEditToLose(each))))).toEqual([
+    false,
+    true,
+    true,
+  ]);
+  void editor.patchParams({ slimFace: 0.2 });
+  expect(await wiped('color', 'portrait')).toBe(0);
+  expect(await wiped('color')).toBe(1);
+  expect(await done(editor.hasEditToLose(a))).toBe(true);
 });
 
 test('a copied edit is pasted onto the open photo as one step, crop included', async () => {

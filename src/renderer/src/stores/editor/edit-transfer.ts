@@ -11,6 +11,7 @@ import { takeStep } from './change-edit';
 import { counters, sameNavigation } from './counters';
 import { loadDefaultParams } from './default-params';
 import { flushCurrentPhotoEdits } from './edit-cache';
+import { isEditedIn } from './edited-categories';
 import { fittedToPhoto, geometryForOthers } from './framing';
 import { captureLiveEdit, editedPhoto, liveDisplay, liveParams } from './live-edit';
 import { cachedPhotoEdit, loadPhotoEdit, rememberPhotoEdit } from './photo-edit-cache';
@@ -85,6 +86,31 @@ function refuse(message: string): false {
 const chosenCategories = ({ categories, includeGeometry }: TransferOptions): readonly EditSyncCategory[] =>
   categories ?? [...DEFAULT_EDIT_SYNC_CATEGORIES, ...(includeGeometry ? (['geometry'] as const) : [])];
 
+/** How many of the photos have an edit in these categories where the open one has none: a sync would only wipe. */
+export async function countEditsWipedBySync(
+  photoIds: readonly string[],
+  categories: readonly EditSyncCategory[],
+): Promise<number> {
+  const [source] = await Promise.all([openPhotosEdit(), loadDefaultParams()]);
+  if (!source || isEditedIn(source, categories)) return 0;
+  let count = 0;
+  await forEachEdit(photoIds, (photoId) => {
+    const edit = cachedPhotoEdit(photoId);
+    if (edit && photoId !== state.photo?.id && isEditedIn(edit, categories)) count++;
+  });
+  return count;
+}
+
+/** Has them read a few at a time. */
+async function forEachEdit(photoIds: readonly string[], use: (photoId: string) => void) {
+  const { photosById } = useLibraryStore();
+  for (let start = 0; start < photoIds.length; start += READS_AT_ONCE) {
+    const some = photoIds.slice(start, start + READS_AT_ONCE);
+    await Promise.all(some.map((photoId) => loadPhotoEdit(photoId, photosById.get(photoId)?.path)));
+    some.forEach(use);
+  }
+}
+
 export async function syncCurrentEditToPhotoIds(
   photoIds: readonly string[],
   options: TransferOptions = {},
@@ -138,16 +164,11 @@ export async function writeEditSnapshotToPhotoIds(
   }
 
   const transfer = editTransfer(snapshot, categories, await loadDefaultParams());
-  const { photosById } = useLibraryStore();
   let autoColor: Promise<AutoColorOutcome> | undefined;
-  for (let start = 0; start < targets.length; start += READS_AT_ONCE) {
-    const some = targets.slice(start, start + READS_AT_ONCE);
-    await Promise.all(some.map((photoId) => loadPhotoEdit(photoId, photosById.get(photoId)?.path)));
-    for (const photoId of some) {
-      if (editedPhoto()?.id === photoId) autoColor = changeOpenPhoto(transfer, categories);
-      else rememberPhotoEdit(photoId, transfer(cachedPhotoEdit(photoId) ?? null));
-    }
-  }
+  await forEachEdit(targets, (photoId) => {
+    if (editedPhoto()?.id === photoId) autoColor = changeOpenPhoto(transfer, categories);
+    else rememberPhotoEdit(photoId, transfer(cachedPhotoEdit(photoId) ?? null));
+  });
 
   markRecentlySynced(targets);
   if (!clipboard) {

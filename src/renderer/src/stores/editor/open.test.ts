@@ -223,3 +223,45 @@ test('a slider that is still held when the next photo opens does not go on there
   await pass(1000);
   expect(editor.params!.exposure).toBe(0.1);
 });
+
+test('a look shows at once, and once more as soon as the people that it spares are found', async () => {
+  const found = new Set<string>();
+  const frames: boolean[] = [];
+  let searches = 0;
+  const { editor, files, pass, open } = await startEditor({
+    'editor:renderPreview': async (params, request) => {
+      const spares = found.has(request!.geometry.photoId);
+      if (params.styleLutPath) frames.push(spares);
+      return {
+        width: 6,
+        height: 4,
+        pixels: new Uint8ClampedArray(96),
+        previewPass: request!.previewPass,
+        ...(params.styleLutPath && !spares && { awaits: ['person' as const] }),
+      };
+    },
+    'editor:prefetchHairMatte': async () => {
+      searches++;
+      const { id } = editor.photo!;
+      await new Promise((resolve) => setTimeout(resolve, 1500));
+      found.add(id);
+    },
+  });
+  await open(a);
+  editor.setStyleLutPath('film.cube');
+  await pass(1000);
+  expect([frames.includes(true), frames.length > 0, editor.status]).toEqual([false, true, 'ready']);
+  frames.length = 0;
+  await pass(3000);
+  expect(frames).toEqual([true]);
+  editor.setStyleLutPath('other.cube');
+  await pass(3000);
+  expect([frames.includes(false), searches]).toEqual([false, 1]);
+
+  files.set('b', { params: editor.params!, geometry: {}, gradeSchemaVersion: 2 } as never);
+  frames.length = 0;
+  await open(b);
+  await pass(3000);
+  expect(frames).toEqual([false, false, true]);
+  expect(searches).toBe(2);
+});

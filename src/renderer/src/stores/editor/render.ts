@@ -10,10 +10,10 @@ import { failureText } from '../../lib/failure-text';
 import { freeMemory } from '../../lib/free-memory';
 import { usePreviewPreferencesStore } from '../preview-preferences';
 import { useWorkspaceStore } from '../workspace';
-import { counters } from './counters';
+import { counters, sameNavigation } from './counters';
 import { displayGeometry } from './framing';
 import { editedPhoto, liveParams } from './live-edit';
-import { syncPortraitCachesToMain } from './portrait';
+import { prefetchHairMatteBestEffort, syncPortraitCachesToMain } from './portrait';
 import { needsPortraitData, slimsBody } from './portrait-data';
 import { state } from './state';
 
@@ -97,13 +97,35 @@ async function performRender(render: Render) {
         followsTheHand(pass, sentRevision) ? sentRevision : counters.paramsRevision,
       ),
     });
-    if (accepted) present(frame, params, { pass, startedAt, inputTs });
-    else if (isNewest()) replaceOvertaken(sentRevision, sentSessionId);
+    if (accepted) {
+      present(frame, params, { pass, startedAt, inputTs });
+      if (pass !== 'drag' && frame.awaits?.includes('person')) void sparePeople();
+    } else if (isNewest()) replaceOvertaken(sentRevision, sentSessionId);
   } catch (failure) {
     if (!isNewest()) return;
     if (isOvertaken(failure)) replaceOvertaken(sentRevision, sentSessionId);
     else fail(failure, pass);
   }
+}
+
+/** A full frame with what has been found meanwhile. A hand at work brings its own. */
+export async function renderOnceMore() {
+  if (counters.interactiveBurstActive) return;
+  counters.pendingPreviewPass = 'settle';
+  await renderNow();
+}
+
+let peopleSoughtIn: string | null = null;
+
+/** A look shows at once, on everything. As soon as it is known where people are, it spares them. */
+async function sparePeople() {
+  const sessionId = counters.previewSessionId;
+  if (peopleSoughtIn === sessionId) return;
+  peopleSoughtIn = sessionId;
+  const current = sameNavigation();
+  await prefetchHairMatteBestEffort();
+  if (peopleSoughtIn === sessionId) peopleSoughtIn = null;
+  if (current()) await renderOnceMore();
 }
 
 /**

@@ -1,0 +1,17 @@
+import type { FindingKinds, FindingName, Findings } from '#shared/findings';
+import type { RgbFrame } from '#shared/pixel-frames';
+import { SETTLE_PREVIEW_LONG_EDGE } from '#shared/preview-quality';
+
+/** So that a file's findings are those of the screen: never is a finder shown more of a photo. */
+export const FINDING_LONG_EDGE = SETTLE_PREVIEW_LONG_EDGE;
+
+/** Looks for one thing in a photo. */
+export interface Finder<Name extends FindingName> {
+  /** What it builds on: it is found first, and once it has changed, this finder looks again. */
+  from?: readonly FindingName[];
+  /** In the whole photo, unedited. Null when there is no such thing in it; the signal says that nobody waits. */
+  find(photo: RgbFrame, known: Findings, signal: AbortSignal): Promise<FindingKinds[Name] | null>;
+}
+
+/** Who looks for what. All else is told by the page or stays unknown, and what needs it is left out. */
+export const finders: { [Name in FindingName]?: Finder<Name> } = {};

@@ -1,0 +1,102 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { RAW_DECODE_DEFAULTS } from '#shared/editor-types';
+import type { FaceGeom } from '#shared/face-geom';
+import type { MattePlane } from '#shared/matte-types';
+import { clearMatteCache, matteCacheKey } from '../matte-cache';
+import { FINDING_LONG_EDGE, finders, type Finder } from './finders';
+import { leaveOtherPhotos, openFindings } from './photo-findings';
+
+const plane = (value: number): MattePlane => ({ data: new Float32Array([value]), width: 1, height: 1 });
+const face = (centerX: number): FaceGeom => ({
+  centerX,
+  chinY: 0.5,
+  width: 0.2,
+  landmarks: new Float32Array(4),
+});
+const whole = { samples: new Uint8Array(3 * 2400 * 600).fill(51), width: 2400, height: 600 };
+
+beforeEach(() => {
+  clearMatteCache();
+  for (const name of ['person', 'sky', 'skin'] as const) delete finders[name];
+});
+
+test('what several need at once is looked for once, in the whole photo, and kept with it', async () => {
+  const find = vi.fn<Finder<'person'>['find']>(async () => plane(1));
+  finders.person = { find };
+  finders.sky = { find: async () => null };
+  const [screen, file] = [openFindings('a'), openFindings('a')];
+  await Promise.all([screen.ensure(['person'], whole), file.ensure(['person', 'sky'], whole)]);
+  const later = openFindings('a');
+  await later.ensure(['person', 'sky'], whole);
+  expect(find).toHaveBeenCalledOnce();
+  const [{ width, height, rgb }] = find.mock.calls[0];
+  expect([width, height, rgb.length]).toEqual([FINDING_LONG_EDGE, 480, 3 * FINDING_LONG_EDGE * 480]);
+  expect(rgb[1000]).toBeCloseTo(0.2, 5);
+  expect(file.known).toEqual({ person: plane(1), sky: null });
+  expect([screen.known.person, later.known.person]).toEqual([file.known.person, file.known.person]);
+  expect(later.known.person).toBe(file.known.person);
+  expect(openFindings('b').known).toEqual({});
+});
+
+test('a search ends when the last one who waits has gone on to another photo', async () => {
+  const find = vi.fn<Finder<'sky'>['find']>(
+    (_photo, _known, signal) =>
+      new Promise((resolve, reject) => {
+        signal.addEventListener('abort', () => reject(signal.reason as Error));
+        setTimeout(resolve, 50, plane(1));
+      }),
+  );
+  finders.sky = { find };
+  const underWay = (times: number) => vi.waitFor(() => expect(find).toHaveBeenCalledTimes(times));
+  const key = (sourcePath: string) => matteCacheKey({ sourcePath, ...RAW_DECODE_DEFAULTS, fileTag: '1:1' });
+  const screen = {};
+  const file = openFindings(key('a'));
+  const shared = [openFindings(key('a'), {}, screen), file].map((owner) => owner.ensure(['sky'], whole));
+  await underWay(1);
+  leaveOtherPhotos(screen, 'b');
+  await Promise.all(shared);
+  expect(file.known.sky).toEqual(plane(1));
+
+  const left = openFindings(key('b'), {}, screen);
+  const ended = left.ensure(['sky'], whole);
+  await underWay(2);
+  leaveOtherPhotos(screen, 'b');
+  leaveOtherPhotos(screen, 'c');
+  const back = openFindings(key('b'), {}, screen);
+  await Promise.all([ended, back.ensure(['sky'], whole)]);
+  expect([left.known.sky, left.failureOf('sky')]).toEqual([undefined, undefined]);
+  expect([back.known.sky, find.mock.calls.length]).toEqual([plane(1), 3]);
+});
+
+test('what builds on other findings is made anew when they change, and only then', async () => {
+  const find = vi.fn<Finder<'skin'>['find']>(async (_photo, { person, faces }) =>
+    plane(person!.data[0] + (faces?.length ?? 0)),
+  );
+  finders.person = { find: async () => plane(5) };
+  finders.skin = { from: ['person', 'faces'], find };
+  const findings = openFindings('a');
+  const skin = async () => {
+    await findings.ensure(['skin'], whole);
+    return findings.known.skin!.data[0];
+  };
+  expect([await skin(), await skin()]).toEqual([5, 5]);
+  findings.tell({ faces: [face(0.3)] });
+  expect(await skin()).toBe(6);
+  findings.tell({ faces: [face(0.3)] });
+  expect([await skin(), find.mock.calls.length]).toEqual([6, 2]);
+  findings.tell({ faces: undefined });
+  expect([await skin(), find.mock.calls.length]).toEqual([5, 2]);
+});
+
+test('what can not be found is missing, and is looked for again by the next one alone', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const find = vi.fn(() => Promise.reject(new Error('no model')));
+  finders.person = { find };
+  const findings = openFindings('a');
+  for (let time = 0; time < 2; time++) await findings.ensure(['person', 'pose'], whole);
+  expect([findings.known, find.mock.calls.length]).toEqual([{}, 1]);
+  expect(findings.failureOf('person')).toMatchObject({ message: 'no model' });
+  await openFindings('a').ensure(['person'], whole);
+  expect(find).toHaveBeenCalledTimes(2);
+  log.mockRestore();
+});
