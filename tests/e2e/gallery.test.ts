@@ -66,7 +66,7 @@ test('a dropped folder shows its photos, which the keyboard marks and the filter
   await openGallery();
   await expect.poll(thumbnails).toBe(PHOTOS);
 
-  await press('3', 'ArrowRight', '5', 'p', 'ArrowRight', 'x', 'ArrowDown', '4', '6');
+  await press('3', 'ArrowRight', '5', 'p', 'p', 'ArrowRight', 'x', 'ArrowDown', '4', '6');
   expect(await cell(9).getAttribute('aria-description')).toBe('4 星，红色');
   expect(await cell(2).getAttribute('aria-description')).toBe('5 星，精选');
 

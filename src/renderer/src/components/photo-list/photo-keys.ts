@@ -1,11 +1,14 @@
 import { useEventListener } from '@vueuse/core';
 import { computed, watch } from 'vue';
 import { clamp } from '#shared/clamp';
-import type { LibraryPhoto } from '#shared/library-types';
+import type { LibraryPhoto, PhotoFlag } from '#shared/library-types';
 import { isEditableTarget, usesArrows } from '../../lib/editable-target';
 import { useLibraryStore } from '../../stores/library';
 import type { usePhotoChoice } from './photo-choice';
 import { COLOR_LABELS } from './photo-marks';
+
+/** A second round through the photos confirms the picks of the first: only U takes a flag off. */
+const FLAG_KEYS: Record<string, PhotoFlag> = { p: 'pick', x: 'reject', u: 'none' };
 
 /** The arrows go from photo to photo; 0 to 5 rate, 6 to 9 and "-" label, P, X and U flag. */
 export function usePhotoKeys(
@@ -53,6 +56,8 @@ export function usePhotoKeys(
     else if (key === 'Home') goTo(event, 0, 1);
     else if (key === 'End') goTo(event, photos().length - 1, -1);
     else if (!photo) return;
+    // Held a moment too long, a key must not take back what it did.
+    else if (event.repeat) event.preventDefault();
     else if (key === ' ') choice.choose(photo, event, 'check');
     else if (key === 'Enter') view.retouch?.(photo);
     else if (photo.missing || !mark(photo.id, key.toLowerCase())) return;
@@ -72,9 +77,7 @@ export function usePhotoKeys(
   function mark(photoId: string, key: string): boolean {
     if (/^[0-5]$/.test(key)) library.setRating(photoId, Number(key));
     else if (/^[6-9-]$/.test(key)) library.setColorLabel(photoId, COLOR_LABELS['6789-'.indexOf(key)].id);
-    else if (key === 'p') library.setFlag(photoId, 'pick');
-    else if (key === 'x') library.setFlag(photoId, 'reject');
-    else if (key === 'u') library.setFlag(photoId, 'none');
+    else if (FLAG_KEYS[key]) library.setMarks([photoId], { flag: FLAG_KEYS[key] });
     else return false;
     return true;
   }

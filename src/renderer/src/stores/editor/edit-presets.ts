@@ -5,7 +5,7 @@ import { migrateV1PhotoEdit, removeEffectiveAiPop } from '#shared/layered-color-
 import type { ProcessParams } from '#shared/process-params';
 import { changeEditAsStep } from './change-edit';
 import { sameNavigation } from './counters';
-import { fittedToPhoto } from './framing';
+import { fittedToPhoto, geometryForOthers } from './framing';
 import { liveParams } from './live-edit';
 import { state } from './state';
 
@@ -52,7 +52,7 @@ export async function saveEditPresetFromCurrent({
 }: Pick<EditPreset, 'name' | 'categories' | 'includeGeometry'>): Promise<boolean> {
   const params = liveParams();
   if (!params) return false;
-  const { geometry } = state;
+  const geometry = geometryForOthers(state.geometry);
   await api.editor.saveEditPreset({
     name,
     categories: [...categories],
