@@ -452,10 +452,10 @@ test('a new sky has the same things looked for on the screen as for a file', asy
   const sky: ProcessParams = { ...getDefaultParams(), skyReplacePreset: 'blue', skyReplaceStrength: 0.5 };
   await openPreview(photo);
   await renderPreview(sky);
-  expect(asked.splice(0).sort()).toEqual(['person', 'sky']);
+  expect(asked.splice(0)).toEqual(['sky']);
   clearMatteCache();
   await renderFullResolution(photo, sky, defaultGeometry());
-  expect(asked.sort()).toEqual(['person', 'sky']);
+  expect(asked).toEqual(['sky']);
 });
 
 test.each<ExportImageFormat>(['jpeg', 'png', 'tiff', 'webp'])(
