@@ -1,5 +1,3 @@
-import { fileNameOf } from './photo-files';
-
 /** The link between this machine and one cloud album. Date-times are texts as the service gives them. */
 
 export interface CloudLinkBinding {
@@ -158,12 +156,9 @@ export interface AlbumPackTask {
 export interface CloudUploadJob {
   /** The exported JPEG. */
   localPath: string;
-  /** Of the photo's original; may still carry the download prefix. */
+  /** Of the photo's original, whole: its number names the photo in the album. */
   originalFileName: string;
 }
-
-/** The name by which the album knows a photo: downloaded files carry a number before it. */
-export const canonicalOriginalName = (path: string) => fileNameOf(path).replace(/^\d+_/, '');
 
 export interface CloudUploadAnswer {
   succeeded: number;

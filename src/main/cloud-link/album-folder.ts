@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { cleanName } from '#shared/album-photo-names';
 
 /** Each album keeps a folder of its own, also beside another album of the same name. */
 export function defaultAlbumFolder(pictures: string, albumName: string, albumId?: number): string {
@@ -10,11 +11,7 @@ export function defaultAlbumFolder(pictures: string, albumName: string, albumId?
 
 /** What any of the systems takes as the name of a folder. */
 function folderName(name: string): string {
-  const clean = name
-    // eslint-disable-next-line no-control-regex
-    .replace(/[<>:"/\\|?*\u0000-\u001f]/g, ' ')
-    .replace(/\s+/g, ' ')
-    .trim()
+  const clean = cleanName(name)
     .slice(0, 80)
     .replace(/[. ]+$/, '')
     .replace(/^\.+/, '');

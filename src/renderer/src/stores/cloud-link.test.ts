@@ -71,7 +71,8 @@ test('pushes are patched into the link state that was read, and into none before
   expect(link.transferItems).toHaveLength(200);
   expect(link.transferItems[0]).toMatchObject({ id: '200', status: 'failed' });
   expect(link.runningCount).toBe(199);
-  expect(['C:\\x\\15000_a.jpg', 'a.jpg', 'A.jpg'].map(link.isPhotoUploaded)).toEqual([true, true, false]);
+  // Two cameras may call their photos alike: only the whole name stands for one.
+  expect(['C:\\x\\a.jpg', '15000_a.jpg', 'A.jpg'].map(link.isPhotoUploaded)).toEqual([true, false, false]);
 });
 
 test("an album's marks are read page by page, and kept when a page fails", async () => {
@@ -91,7 +92,7 @@ test('the progress of an album counts what is here and what still waits', async 
   await link.refresh();
   const project = { id: 'p', kind: 'cloud', cloudAlbumId: 3, pendingCount: 10 } as ProjectRecord;
   const workspace = useWorkspaceStore();
-  const photos = ['1_a', 'b', 'c', 'd', 'e', 'f'].map(
+  const photos = ['a', 'b', 'c', 'd', 'e', 'f'].map(
     (id) => ({ id, path: `/a/${id}.jpg`, name: id }) as LibraryPhoto,
   );
   const library = useLibraryStore();

@@ -2,7 +2,6 @@ import { defineStore } from 'pinia';
 import { computed, ref, shallowRef, watch } from 'vue';
 import type { AuthResult } from '#shared/auth-types';
 import {
-  canonicalOriginalName,
   type AlbumListScope,
   type CategoryMove,
   type CloudAlbumSummary,
@@ -258,8 +257,7 @@ export const useCloudLinkStore = defineStore('cloudLink', () => {
 
   /** Takes a path or a file name. */
   function isPhotoUploaded(photo: string): boolean {
-    const names = uploadedNameSet.value;
-    return names.has(fileNameOf(photo)) || names.has(canonicalOriginalName(photo));
+    return uploadedNameSet.value.has(fileNameOf(photo));
   }
 
   /** What another machine holds; takes a path or a file name. */

@@ -58,7 +58,7 @@ test('the album gets the copies without a watermark, and never those of another 
     {
       albumId: 3,
       jobs: [
-        { localPath: '/out/17_IMG_1_无水印.jpg', originalFileName: 'IMG_1.CR3' },
+        { localPath: '/out/17_IMG_1_无水印.jpg', originalFileName: '17_IMG_1.CR3' },
         { localPath: '/out/2.jpg', originalFileName: '2.jpg' },
       ],
     },

@@ -1,5 +1,6 @@
 import { computed } from 'vue';
-import { canonicalOriginalName, type CloudLinkBinding } from '#shared/cloud-link-types';
+import type { CloudLinkBinding } from '#shared/cloud-link-types';
+import { fileNameOf } from '#shared/photo-files';
 import { useCloudLinkStore } from '../../stores/cloud-link';
 import { useWorkspaceStore } from '../../stores/workspace';
 import { showToast } from '../../ui';
@@ -38,7 +39,7 @@ export function useAlbumUpload() {
         }
         const jobs = photos.map(({ sourcePath, destPath, cleanPath }) => ({
           localPath: cleanPath ?? destPath,
-          originalFileName: canonicalOriginalName(sourcePath),
+          originalFileName: fileNameOf(sourcePath),
         }));
         const isComplete = await cloudLink.uploadExportedPaths(jobs);
         if (!isComplete) showToast(cloudLink.message ?? '上传失败', { tone: 'error', duration: 8000 });
