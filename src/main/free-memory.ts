@@ -18,7 +18,10 @@ async function readVmStat(): Promise<string | null> {
   }
 }
 
-/** Less is always tried: the system makes room for it. */
+/**
+ * Less is always tried, and the system makes room for it: what most cameras take, up to 89 megapixels, never needs
+ * as much at once.
+ */
 const MUCH = GIB;
 
 /** Refuses a photo in words: the system would end whoever takes the last of its memory. */

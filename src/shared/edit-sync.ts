@@ -1,14 +1,6 @@
-import {
-  BODY_SLIM_DEFAULTS,
-  CLOTHING_BEAUTIFY_DEFAULTS,
-  COLOR_SLIDER_KEYS,
-  FACE_RESHAPE_DEFAULTS,
-  FACE_RESHAPE_SCOPE_DEFAULTS,
-  IMAGE_BEAUTIFY_DEFAULTS,
-  SKIN_BEAUTY_KEYS,
-  type ProcessParams,
-} from './process-params';
 import { ADDITIVE_SCALAR_KEYS, HSL_BAND_KEYS } from './layered-color-grade';
+import { COLOR_SLIDER_KEYS, SKIN_BEAUTY_KEYS, type ProcessParams } from './process-params';
+import { STAGE_TABLE } from './stages';
 
 /** What can be copied from photo to photo, each by itself; in the order shown. */
 export const EDIT_SYNC_CATEGORIES = [
@@ -35,27 +27,27 @@ export const DEFAULT_EDIT_SYNC_CATEGORIES: readonly ParamSyncCategory[] = [
 ];
 
 type ParamKey = keyof ProcessParams;
-const keysOf = <Section extends object>(defaults: Section) => Object.keys(defaults) as (keyof Section)[];
+
+/** Of all stages whose parameters go along with this category. */
+const keysWith = (category: ParamSyncCategory): ParamKey[] =>
+  STAGE_TABLE.filter((stage) => stage.category === category).flatMap(({ keys }) => keys);
 
 export const COLOR_SYNC_PARAM_KEYS: readonly ParamKey[] = [
   ...COLOR_SLIDER_KEYS,
   ...HSL_BAND_KEYS,
   'hslEngine',
   'toneCurves',
-  'lensDistortion',
   'styleLutPath',
-  'localAdjustments',
+  ...keysWith('color'),
 ];
 
 export const PORTRAIT_SYNC_PARAM_KEYS: readonly ParamKey[] = [
-  ...SKIN_BEAUTY_KEYS,
-  ...keysOf(FACE_RESHAPE_DEFAULTS),
-  ...keysOf(FACE_RESHAPE_SCOPE_DEFAULTS),
-  ...keysOf(BODY_SLIM_DEFAULTS),
+  // As the panel shows them, not as they run.
+  ...new Set([...SKIN_BEAUTY_KEYS, ...keysWith('portrait')]),
 ];
 
-export const IMAGE_SYNC_PARAM_KEYS: readonly ParamKey[] = keysOf(IMAGE_BEAUTIFY_DEFAULTS);
-export const CLOTHING_SYNC_PARAM_KEYS: readonly ParamKey[] = keysOf(CLOTHING_BEAUTIFY_DEFAULTS);
+export const IMAGE_SYNC_PARAM_KEYS: readonly ParamKey[] = keysWith('image');
+export const CLOTHING_SYNC_PARAM_KEYS: readonly ParamKey[] = keysWith('clothing');
 
 export const LAYERED_COLOR_PARAM_KEYS: ReadonlySet<ParamKey> = new Set([
   ...ADDITIVE_SCALAR_KEYS,

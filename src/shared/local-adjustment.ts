@@ -153,3 +153,13 @@ export interface LocalAdjustmentLayer {
   /** Of layers with a manual provider only. */
   manualMask?: ManualMask;
 }
+
+export const isLocalGradeIdentity = (grade: LocalGradeParams): boolean =>
+  LOCAL_GRADE_KEYS.every((key) => [grade[key]].flat().every((value) => !(Math.abs(value) > 1e-9)));
+
+export const hasLocalRadialBlur = ({ radialBlurAmount = 0 }: Partial<LocalAdjustmentLayer>): boolean =>
+  radialBlurAmount > 1e-6;
+
+/** As a fresh layer is. */
+export const isLocalLayerEffectIdentity = (layer: LocalAdjustmentLayer): boolean =>
+  isLocalGradeIdentity(layer.params) && !hasLocalRadialBlur(layer);

@@ -1,18 +1,14 @@
 import type { ColorGradeMetrics } from './color-grade-types';
 import { isRecord } from './is-record';
 import type { ProcessParams } from './process-params';
-import { STAGE_TABLE, type StageName } from './stages';
+import { STAGE_TABLE, stageOfParam, type StageName } from './stages';
 
 /** The steps of a render as reports know them: lens distortion counts as colour there. */
 export type PreviewStageName = Exclude<StageName, 'lens'> | 'present';
 
 const reportedAs = (stage: StageName): PreviewStageName => (stage === 'lens' ? 'color' : stage);
 
-const stageOfKey = new Map(
-  STAGE_TABLE.flatMap(({ name, keys }) => keys.map((key) => [key, reportedAs(name)] as const)),
-);
-
-export const stageForParamKey = (key: string): PreviewStageName => stageOfKey.get(key) ?? 'color';
+export const stageForParamKey = (key: string): PreviewStageName => reportedAs(stageOfParam(key));
 
 /** The first step that two edits don't share; "present" when they are the same. */
 export function earliestDirtyStage(
@@ -40,7 +36,7 @@ export function contentText(value: unknown): string {
 /** Frames of the "drag" pass are graded and answered at this size. */
 export const DRAG_PROXY_LONG_EDGE = 640;
 
-/** All that the cached output of the colour and the portrait stages depends on. */
+/** What tells one output of the colour and the portrait stages from another, by names. */
 export interface StageCacheKeyInput {
   /** The decoded pixels; a new decode is another revision. */
   sourceRevision: string;
@@ -50,7 +46,6 @@ export interface StageCacheKeyInput {
   rawDecodeRevision: string;
   colorParamsRevision: string;
   aiRecipeRevision: string;
-  /** With a look in play this covers the person matte too, which keeps the look off people. */
   styleLutRevision: string;
   /** The portrait stages alone depend on the rest. */
   skinMaskRevision: string;
@@ -59,26 +54,25 @@ export interface StageCacheKeyInput {
   beautyParamsRevision: string;
 }
 
-export const colorStageCacheKey = (input: StageCacheKeyInput) => JSON.stringify(colorParts(input));
-
-export const portraitStageCacheKey = (input: StageCacheKeyInput) =>
+export const colorStageCacheKey = (input: StageCacheKeyInput): string =>
   JSON.stringify([
-    ...colorParts(input),
+    input.sourceRevision,
+    input.width,
+    input.height,
+    input.rawDecodeRevision,
+    input.colorParamsRevision,
+    input.aiRecipeRevision,
+    input.styleLutRevision,
+  ]);
+
+export const portraitStageCacheKey = (input: StageCacheKeyInput): string =>
+  JSON.stringify([
+    colorStageCacheKey(input),
     input.skinMaskRevision,
     input.faceGeomRevision,
     input.retouchModelRevision,
     input.beautyParamsRevision,
   ]);
-
-const colorParts = (input: StageCacheKeyInput) => [
-  input.sourceRevision,
-  input.width,
-  input.height,
-  input.rawDecodeRevision,
-  input.colorParamsRevision,
-  input.aiRecipeRevision,
-  input.styleLutRevision,
-];
 
 /** What the last render took from the stage cache. */
 export interface PreviewStageReport {

@@ -285,6 +285,12 @@ export function isImageBeautifyIdentity(section: ImageBeautifyProcessParams): bo
   );
 }
 
+/** Below this a new sky can't be seen. */
+const SKY_REPLACE_MIN_STRENGTH = 0.001;
+
+export const replacesSky = ({ skyReplacePreset, skyReplaceStrength }: Partial<ProcessParams>): boolean =>
+  Boolean(skyReplacePreset) && (skyReplaceStrength ?? 0) > SKY_REPLACE_MIN_STRENGTH;
+
 export function isClothingBeautifyIdentity(section: ClothingBeautifyProcessParams): boolean {
   return section.clothingFineWrinkleStrength <= 0 && section.clothingCoarseWrinkleStrength <= 0;
 }

@@ -1,18 +1,17 @@
 import type { FindingName } from './findings';
-import { replacesSky } from './preview-settle-kind';
+import { isLocalLayerEffectIdentity } from './local-adjustment';
 import {
   BODY_SLIM_DEFAULTS,
   CLOTHING_BEAUTIFY_DEFAULTS,
   extractBodySlimParams,
   extractClothingBeautifyParams,
-  extractImageBeautifyParams,
   FACE_RESHAPE_DEFAULTS,
   FACE_RESHAPE_SCOPE_DEFAULTS,
   hasAnyFaceReshapeWork,
   IMAGE_BEAUTIFY_DEFAULTS,
   isBodySlimIdentity,
   isClothingBeautifyIdentity,
-  isImageBeautifyIdentity,
+  replacesSky,
   type ProcessParams,
 } from './process-params';
 
@@ -22,34 +21,49 @@ type Params = Partial<ProcessParams>;
 export interface StageEntry<Name extends string = StageName> {
   name: Name;
   /** The parameters that are its own. All that no step names are the colour's, so that no new one is overlooked. */
-  keys: readonly string[];
+  keys: readonly (keyof Params)[];
+  /** With which part of an edit they go along to other photos. */
+  category: 'color' | 'portrait' | 'image' | 'clothing';
   hasWork(params: Params): boolean;
   /** What it asks to be found in the photo, once it has work. */
   needs(params: Params): readonly FindingName[];
+  /** It has work without them, too: no frame waits for them. */
+  goesWithout?: boolean;
   /** Later renders may start from its output. */
   cached?: boolean;
 }
 
+const keysOf = <Section extends object>(defaults: Section) => Object.keys(defaults) as (keyof Section)[];
 const nothing = () => [];
+
+type Strength = {
+  [Key in keyof Params]-?: Params[Key] extends number | undefined ? Key : never;
+}[keyof Params];
 const isMoved =
-  (...keys: (keyof Params)[]) =>
+  (...keys: Strength[]) =>
   (params: Params) =>
-    keys.some((key) => Number(params[key] ?? 0) > 0);
+    keys.some((key) => (params[key] ?? 0) > 0);
+
+const changesBackground = (params: Params) =>
+  Boolean(params.bgReplaceColor) || isMoved('bgCleanupStrength', 'bgEvenLightStrength')(params);
 
 const TABLE = [
   {
     name: 'color',
     keys: [],
+    category: 'color',
     // The engine itself hands back a frame that it has nothing to do on.
     hasWork: () => true,
     // A look spares people.
     needs: ({ styleLutPath, styleLutIntensity = 0 }) =>
       styleLutPath && styleLutIntensity > 0 ? ['person'] : [],
+    goesWithout: true,
     cached: true,
   },
   {
     name: 'retouch',
     keys: ['skinRetouchStrength'],
+    category: 'portrait',
     hasWork: isMoved('skinRetouchStrength'),
     // Eyes and lips are no skin.
     needs: () => ['skin', 'faces'],
@@ -57,6 +71,7 @@ const TABLE = [
   {
     name: 'faceFix',
     keys: ['deoilStrength', 'darkCircleStrength', 'neckSmoothStrength'],
+    category: 'portrait',
     hasWork: isMoved('deoilStrength', 'darkCircleStrength', 'neckSmoothStrength'),
     needs: () => ['skin', 'faces'],
     cached: true,
@@ -64,43 +79,56 @@ const TABLE = [
   {
     name: 'whiten',
     keys: ['skinWhitenStrength', 'skinRosyStrength'],
+    category: 'portrait',
     hasWork: isMoved('skinWhitenStrength', 'skinRosyStrength'),
     needs: () => ['skin', 'faces'],
   },
   {
     name: 'reshape',
-    keys: Object.keys({ ...FACE_RESHAPE_DEFAULTS, ...FACE_RESHAPE_SCOPE_DEFAULTS }),
+    keys: keysOf({ ...FACE_RESHAPE_DEFAULTS, ...FACE_RESHAPE_SCOPE_DEFAULTS }),
+    category: 'portrait',
     hasWork: hasAnyFaceReshapeWork,
     needs: () => ['faces'],
   },
   {
     name: 'body',
-    keys: Object.keys(BODY_SLIM_DEFAULTS),
+    keys: keysOf(BODY_SLIM_DEFAULTS),
+    category: 'portrait',
     hasWork: (params) => !isBodySlimIdentity(extractBodySlimParams(params)),
     needs: () => ['pose'],
   },
   {
     name: 'clothing',
-    keys: Object.keys(CLOTHING_BEAUTIFY_DEFAULTS),
+    keys: keysOf(CLOTHING_BEAUTIFY_DEFAULTS),
+    category: 'clothing',
     hasWork: (params) => !isClothingBeautifyIdentity(extractClothingBeautifyParams(params)),
     needs: () => ['clothing'],
   },
   {
     name: 'image',
-    keys: Object.keys(IMAGE_BEAUTIFY_DEFAULTS),
-    hasWork: (params) => !isImageBeautifyIdentity(extractImageBeautifyParams(params)),
-    needs: (params) => (replacesSky(params) ? ['person', 'sky'] : ['person']),
+    keys: keysOf(IMAGE_BEAUTIFY_DEFAULTS),
+    category: 'image',
+    hasWork: (params) => changesBackground(params) || replacesSky(params),
+    needs: (params) => [
+      ...(changesBackground(params) ? (['person'] as const) : []),
+      ...(replacesSky(params) ? (['sky'] as const) : []),
+    ],
+    // A local slider moves without all that comes before.
+    cached: true,
   },
   {
     name: 'local',
     keys: ['localAdjustments'],
-    hasWork: ({ localAdjustments = [] }) => localAdjustments.some(({ enabled }) => enabled),
+    category: 'color',
+    hasWork: ({ localAdjustments = [] }) =>
+      localAdjustments.some((layer) => layer.enabled && !isLocalLayerEffectIdentity(layer)),
     needs: nothing,
   },
   {
     // After all that works with masks: those lie on the picture as it was taken.
     name: 'lens',
     keys: ['lensDistortion'],
+    category: 'color',
     hasWork: ({ lensDistortion = 0 }) => lensDistortion !== 0,
     needs: nothing,
   },
@@ -111,8 +139,26 @@ export type StageName = (typeof TABLE)[number]['name'];
 /** All steps of the edit, in the order in which they run. */
 export const STAGE_TABLE: readonly StageEntry[] = TABLE;
 
+const ownerOf = new Map<string, StageName>(
+  STAGE_TABLE.flatMap(({ name, keys }) => keys.map((key) => [key, name])),
+);
+
+export const stageOfParam = (key: string): StageName => ownerOf.get(key) ?? 'color';
+
+export const ownParams = (stage: StageName, params: Params): Params =>
+  Object.fromEntries(Object.entries(params).filter(([key]) => stageOfParam(key) === stage));
+
+export const stageEntry = (stage: StageName): StageEntry => STAGE_TABLE.find(({ name }) => name === stage)!;
+
 /** What an edit asks to be found in its photo, each thing once. */
-export function neededFindings(params: Params): FindingName[] {
-  const working = STAGE_TABLE.filter((stage) => stage.hasWork(params));
+export function neededFindings(params: Params, stages = STAGE_TABLE): FindingName[] {
+  const working = stages.filter((stage) => stage.hasWork(params));
   return [...new Set(working.flatMap((stage) => stage.needs(params)))];
 }
+
+/** What of it a frame waits for. A look shows at once, and spares people once they are found. */
+export const awaitedFindings = (params: Params): FindingName[] =>
+  neededFindings(
+    params,
+    STAGE_TABLE.filter(({ goesWithout }) => !goesWithout),
+  );

@@ -9,6 +9,7 @@ import { createSchemes } from './schemes';
 import { becomeOnlyInstance } from './single-instance';
 import { desktopOfTest, isDrivenByTest, letTestDrive } from './test-driver';
 import { readSecretKey } from './secret-key';
+import { ensureUtf8Locale } from './utf8-locale';
 import { openVisit, type OpenVisit } from './visit-page';
 import { openBrowserWindow, type BrowserWindow } from './window';
 
@@ -24,6 +25,7 @@ export async function openDesktopShell({ name, title }: ShellOptions): Promise<D
   let window: BrowserWindow | null = null;
   let ending: Promise<never> | null = null;
 
+  await ensureUtf8Locale();
   await keepToUser(folders.data);
   await keepToUser(folders.cache);
   const instance = await becomeOnlyInstance(folders.data, () => {

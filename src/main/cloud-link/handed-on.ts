@@ -7,7 +7,7 @@ import {
 import type { AuthResult } from '#shared/auth-types';
 import type { RequestChannel } from '#shared/bridge/channels';
 import { cloudLink } from '#shared/bridge/cloud-link';
-import type { AlbumService, ServiceRequest } from '../net/album-service';
+import type { AlbumService } from '../net/album-service';
 
 type HandedOn = {
   [Name in JsonRequestName as `cloudLink:${Name}` & RequestChannel]: (

@@ -1,30 +1,31 @@
 import type { ColorGradeSafetyProfile } from '#shared/auto-color-types';
 import type { AiAesthetic } from '#shared/layered-color-grade';
-import { contentText, stageForParamKey } from '#shared/preview-stage';
+import { contentText } from '#shared/preview-stage';
 import type { ProcessParams } from '#shared/process-params';
+import { ownParams } from '#shared/stages';
 
-/** Covers what the colour grade reads. Lens distortion is corrected later, outside every cached frame. */
-export function colorGradeFingerprint(params: Partial<ProcessParams>): string {
-  return contentText(
-    Object.fromEntries(
-      Object.entries(params).filter(([key]) => key !== 'lensDistortion' && stageForParamKey(key) === 'color'),
-    ),
-  );
-}
+/** Covers what the colour grade reads. */
+export const colorGradeFingerprint = (params: Partial<ProcessParams>): string =>
+  contentText(ownParams('color', params));
 
 /** The same numbers are graded otherwise when an AI layer has a share in them. */
-export function colorGradeCacheKey(
-  params: Partial<ProcessParams>,
+export const colorGradeProfile = (
   safetyProfile: ColorGradeSafetyProfile,
-  aiAesthetic: AiAesthetic | null,
-): string {
-  const recipe = aiAesthetic && [
+  aiAesthetic: AiAesthetic | null | undefined,
+) => [
+  safetyProfile,
+  aiAesthetic && [
     aiAesthetic.recipeVersion,
     aiAesthetic.blacks,
     aiAesthetic.hslBandHue,
     aiAesthetic.hslBandSaturation,
     aiAesthetic.hslBandLightness,
     aiAesthetic.safetyProfile,
-  ];
-  return JSON.stringify([colorGradeFingerprint(params), safetyProfile, recipe]);
-}
+  ],
+];
+
+export const colorGradeCacheKey = (
+  params: Partial<ProcessParams>,
+  safetyProfile: ColorGradeSafetyProfile,
+  aiAesthetic: AiAesthetic | null,
+): string => JSON.stringify([colorGradeFingerprint(params), colorGradeProfile(safetyProfile, aiAesthetic)]);

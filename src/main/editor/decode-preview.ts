@@ -99,7 +99,7 @@ async function develop(
 ): Promise<DecodedSamples> {
   if (longEdge === Infinity) {
     const { width, height } = await sensorSize(sourcePath);
-    await needMemory(2 * 3 * 4 * width * height);
+    await needMemory(3 * 4 * width * height);
   }
   const { rgb, ...decoded } = await decodeRawSource(
     sourcePath,

@@ -1,30 +1,20 @@
-import type { GradeToRgbaMetrics, PreviewStageReport, StageCacheKeyInput } from '#shared/preview-stage';
+import type { GradeToRgbaMetrics, PreviewStageReport } from '#shared/preview-stage';
 import type { ProcessParams } from '#shared/process-params';
+import type { StageName } from '#shared/stages';
 import { lastRgbaQuantizeRanOffMain, quantizeSrgbToRgba8OffMain } from './quantize-rgba-worker-host';
-import { carryFurther } from './stages/carry';
-import { CACHED_STAGES, isCachedStage, type CachedStage, type StageCache } from './stages/stage-cache';
 import { STAGES } from './stages';
-import { wholePhoto, type RenderContext, type StageFrame } from './stages/stage';
+import { applyEdit, type EditContext, type EditedFrame } from './stages/apply-edit';
 
 export { applyColorGrade } from './apply-color-grade';
 
-type WholePhoto = ReturnType<typeof wholePhoto>;
-
-/** Unless it says otherwise, the buffer shows a whole photo. */
-export interface GradeContext extends Omit<RenderContext, keyof WholePhoto>, Partial<WholePhoto> {
-  /** Of the open photo's session; an export has none. */
-  cache?: { stages: StageCache; keys: StageCacheKeyInput };
+export interface GradeContext extends EditContext {
+  /** For the finished pixels of a large picture. Without it they are made apart from the frame's memory. */
+  rgba?: Uint8ClampedArray<ArrayBuffer>;
 }
 
-export interface GradedFrame {
-  width: number;
-  height: number;
+export interface GradedFrame extends Pick<EditedFrame, 'width' | 'height' | 'warnings' | 'lacked'> {
   /** R, G, B, A; nobody else holds them. */
   pixels: Uint8ClampedArray<ArrayBuffer>;
-  /** One text for each part of the edit that failed. */
-  warnings: string[];
-  /** The same for those that lacked what they work with. On the screen that is often on its way, in a file it is final. */
-  lacked: string[];
   report: PreviewStageReport;
 }
 
@@ -50,89 +40,64 @@ const NOTHING_DONE: Omit<GradeToRgbaMetrics, 'width' | 'height' | 'skippedColor'
   rgbaOffMain: false,
 };
 
+type Times = Record<string, number>;
+
+/** A stage that the record doesn't know counts with the one before it. */
+function addTimes(metrics: GradeToRgbaMetrics, times: ReadonlyMap<StageName, number>) {
+  let field = 'processSrgbMs';
+  for (const { name } of STAGES) {
+    if (`${name}Ms` in metrics) field = `${name}Ms`;
+    (metrics as unknown as Times)[field] += times.get(name) ?? 0;
+  }
+}
+
 let lastMetrics: GradeToRgbaMetrics | null = null;
 
 /** Of the last render that completed, for the screen or for a file. */
 export const lastGradeToRgbaMetrics = () => lastMetrics;
 
-/** The whole edit of one frame. The pixels given are only read. */
+/** The whole edit of one frame, in bytes. The pixels given are only read. */
 export async function gradeToRgba(
   rgb: Float32Array,
   width: number,
   height: number,
   params: Partial<ProcessParams>,
-  context: GradeContext = {},
+  { rgba, ...context }: GradeContext = {},
 ): Promise<GradedFrame> {
   const start = performance.now();
-  const { cache, signal } = context;
-  const hit = cache && lastCachedOutput(cache);
-  const skipped = { skippedColor: Boolean(hit), skippedBeauty: hit?.stage === 'faceFix' };
-  const metrics: GradeToRgbaMetrics = { ...NOTHING_DONE, ...skipped, width, height };
-  const warnings = [...(hit?.warnings ?? [])];
-  const lacked = new Set<string>();
-
-  const stageContext: RenderContext = {
-    ...wholePhoto({ width, height }),
-    ...context,
-    ...(hit && { carry: hit.carry }),
-    ...(cache && { takeSpare: cache.stages.takeSpare }),
-  };
-  const frame: StageFrame = { rgb: hit?.rgb ?? rgb, width, height, owned: false };
-  for (const stage of STAGES.slice(STAGES.findIndex(({ name }) => name === hit?.stage) + 1)) {
-    signal?.throwIfAborted();
-    if (stage.hasWork(params)) {
-      const { rgb: before, owned } = frame;
-      const result = await stage.run(frame, params, stageContext);
-      addMetrics(metrics, result.metrics);
-      if (result.warning) warnings.push(result.warning);
-      if (result.warp) stageContext.carry = carryFurther(stageContext.carry, result.warp);
-      if (result.rgb && result.rgb !== before) {
-        Object.assign(frame, { rgb: result.rgb, owned: true });
-        if (owned) cache?.stages.giveBack(before);
-      }
-      for (const part of result.lacked ?? []) lacked.add(part);
-    }
-    if (cache && isCachedStage(stage.name)) {
-      const output = { rgb: frame.rgb, warnings: [...warnings], carry: stageContext.carry };
-      cache.stages.keep(stage.name, cache.keys, output, frame.owned);
-      frame.owned = false;
-    }
-  }
-
-  signal?.throwIfAborted();
-  const quantizeStart = performance.now();
+  const { warnings, lacked, times, metrics, skipped, ...frame } = await applyEdit(
+    { rgb, width, height },
+    params,
+    context,
+  );
+  context.signal?.throwIfAborted();
+  const editedAt = performance.now();
   const pixels = await quantizeSrgbToRgba8OffMain(frame.rgb, width, height, {
     transferInput: frame.owned,
-    into: context.rgba,
+    into: rgba,
   });
-  if (frame.owned) cache?.stages.giveBack(frame.rgb);
+  if (frame.owned) context.cache?.giveBack(frame.rgb);
 
-  lastMetrics = {
+  const [skippedColor, skippedBeauty] = [skipped.has('color'), skipped.has('faceFix')];
+  const end = performance.now();
+  const record: GradeToRgbaMetrics = {
+    ...NOTHING_DONE,
     ...metrics,
-    rgbaLoopMs: performance.now() - quantizeStart,
+    width,
+    height,
+    skippedColor,
+    skippedBeauty,
+    rgbaLoopMs: end - editedAt,
     rgbaOffMain: lastRgbaQuantizeRanOffMain(),
-    totalMs: performance.now() - start,
+    totalMs: end - start,
   };
+  addTimes(record, times);
+  lastMetrics = record;
   const report = {
-    ...skipped,
-    colorCacheHit: skipped.skippedColor,
-    portraitCacheHit: skipped.skippedBeauty,
+    skippedColor,
+    skippedBeauty,
+    colorCacheHit: skippedColor,
+    portraitCacheHit: skippedBeauty,
   };
-  return { width, height, pixels, warnings, lacked: [...lacked], report };
-}
-
-/** Two stages may count their time under one name. */
-function addMetrics(all: GradeToRgbaMetrics, own: Partial<GradeToRgbaMetrics> = {}) {
-  for (const [name, value] of Object.entries(own) as [keyof GradeToRgbaMetrics, number | boolean][]) {
-    const sum = typeof value === 'number' ? (all[name] as number) + value : value;
-    Object.assign(all, { [name]: sum });
-  }
-}
-
-function lastCachedOutput({ stages, keys }: NonNullable<GradeContext['cache']>) {
-  for (const stage of (Object.keys(CACHED_STAGES) as CachedStage[]).reverse()) {
-    const output = stages.find(stage, keys);
-    if (output) return { ...output, stage };
-  }
-  return null;
+  return { width, height, pixels, warnings, lacked, report };
 }

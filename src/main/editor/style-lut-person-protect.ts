@@ -4,12 +4,13 @@ import { UNIT } from '#shared/displayed-frame';
 import type { MattePlane } from '#shared/matte-types';
 import { planeValueAt } from '#shared/plane-value';
 import type { ProcessParams } from '#shared/process-params';
+import { stageEntry } from '#shared/stages';
 import { linearFromSrgb, srgbFromLinear } from '#shared/srgb';
 
 type StyleLutParams = Partial<Pick<ProcessParams, 'styleLutPath' | 'styleLutIntensity'>>;
 
-export const styleLutNeedsPersonProtect = ({ styleLutPath, styleLutIntensity }: StyleLutParams): boolean =>
-  Boolean(styleLutPath) && (styleLutIntensity ?? 0) > 0;
+export const styleLutNeedsPersonProtect = (params: StyleLutParams): boolean =>
+  stageEntry('color').needs(params).includes('person');
 
 export function shouldApplyStyleLutPersonProtect(
   params: StyleLutParams,

@@ -1,3 +1,3 @@
 import { withoutModel } from './stage';
 
-export const bodyStage = withoutModel(() => '瘦身未生效：缺少人体姿态');
+export const bodyStage = withoutModel(() => ['瘦身未生效：缺少人体姿态']);

@@ -1,3 +1,3 @@
 import { withoutModel } from './stage';
 
-export const clothingStage = withoutModel(() => '衣物去皱未生效：遮罩不可用');
+export const clothingStage = withoutModel(() => ['衣物去皱未生效：遮罩不可用']);

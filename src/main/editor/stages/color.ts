@@ -1,9 +1,19 @@
+import type { ProcessParams } from '#shared/process-params';
 import { applyColorGrade } from '../apply-color-grade';
+import { colorGradeProfile } from '../color-grade-cache';
+import { styleLutNeedsPersonProtect } from '../style-lut-person-protect';
+import { styleLutRevision } from '../style-lut-presets';
 import type { Stage } from './stage';
 
 export const colorStage: Stage = {
   // The detail tools and the highlights look around.
   reach: () => 32,
+  reads: async (params, { safetyProfile = 'manual', aiAesthetic, placement }) => [
+    colorGradeProfile(safetyProfile, aiAesthetic),
+    // Of the colour tools the vignette alone asks where a pixel lies in the frame on show.
+    params.vignette ? placement : null,
+    await lookRevision(params),
+  ],
   async run({ rgb, width, height }, params, context) {
     const into = context.takeSpare?.(rgb);
     const {
@@ -18,3 +28,9 @@ export const colorStage: Stage = {
     return { rgb: graded, warning, metrics };
   },
 };
+
+/** Another one when the look's file has changed, or has gone. */
+async function lookRevision(params: Partial<ProcessParams>): Promise<string | null> {
+  if (!styleLutNeedsPersonProtect(params)) return null;
+  return styleLutRevision(params.styleLutPath!).catch(() => null);
+}

@@ -1,3 +1,3 @@
 import { withoutModel } from './stage';
 
-export const faceFixStage = withoutModel(() => '美颜未生效：遮罩不可用');
+export const faceFixStage = withoutModel(() => ['美颜未生效：遮罩不可用']);

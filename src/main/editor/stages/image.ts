@@ -1,6 +1,15 @@
-import { replacesSky } from '#shared/preview-settle-kind';
+import type { FindingName } from '#shared/findings';
+import { stageEntry } from '#shared/stages';
 import { withoutModel } from './stage';
 
-export const imageStage = withoutModel(
-  (params) => `${replacesSky(params) ? '换天空' : '背景处理'}未生效：遮罩不可用`,
+const LACKED: Partial<Record<FindingName, string>> = {
+  person: '背景处理未生效：遮罩不可用',
+  sky: '换天空未生效：遮罩不可用',
+};
+
+export const imageStage = withoutModel((params, { findings }) =>
+  stageEntry('image')
+    .needs(params)
+    .filter((name) => findings[name] !== null)
+    .map((name) => LACKED[name]!),
 );

@@ -3,11 +3,10 @@ import type { Stage } from './stage';
 
 export const lensStage: Stage = {
   reach: ({ lensDistortion = 0 }, { placement }) => lensReach(lensDistortion, placement),
+  reads: (_params, { placement }) => placement,
   async run({ rgb, width, height }, { lensDistortion = 0 }, { placement, signal, background, takeSpare }) {
-    const start = performance.now();
     const options = { signal, background, into: takeSpare?.(rgb) };
     const bent = await applyLensDistortion(rgb, width, height, lensDistortion, placement, options);
-    // Counted with what else bends the picture.
-    return { rgb: bent.rgb, metrics: { reshapeMs: performance.now() - start } };
+    return { rgb: bent.rgb };
   },
 };

@@ -1,25 +1,40 @@
-import {
-  colorStageCacheKey,
-  portraitStageCacheKey,
-  type PreviewStageName,
-  type StageCacheKeyInput,
-} from '#shared/preview-stage';
+import type { ProcessParams } from '#shared/process-params';
+import { ownParams, type StageName } from '#shared/stages';
+import { contentText } from '#shared/preview-stage';
+import { identityOf } from '../session/identity';
+import { STAGES } from '.';
 import type { Carry } from './carry';
+import type { RenderContext } from './stage';
 
-/** The stages whose output later renders start from, and all that it depends on. */
-export const CACHED_STAGES = {
-  color: colorStageCacheKey,
-  /** The last of the portrait stages that change no shape. */
-  faceFix: portraitStageCacheKey,
-} as const satisfies Partial<Record<PreviewStageName, (input: StageCacheKeyInput) => string>>;
-export type CachedStage = keyof typeof CACHED_STAGES;
+const cachedUpTo = 1 + STAGES.findLastIndex(({ cached }) => cached);
 
-export const isCachedStage = (stage: string): stage is CachedStage => stage in CACHED_STAGES;
+/**
+ * For the output of each cached stage, all that it depends on: the key before it, the stage's own parameters, which
+ * findings it works with and what else it reads. A stage without work passes on what it gets, and its key as well.
+ */
+export async function stageCacheKeys(
+  picture: Float32Array,
+  params: Partial<ProcessParams>,
+  context: RenderContext,
+): Promise<Map<StageName, string>> {
+  const keys = new Map<StageName, string>();
+  let key = identityOf(picture);
+  for (const stage of STAGES.slice(0, cachedUpTo)) {
+    if (stage.hasWork(params)) {
+      const findings = stage.needs(params).map((name) => identityOf(context.findings[name]));
+      const others = await stage.reads?.(params, context);
+      key += `\n${contentText([ownParams(stage.name, params), findings, others])}`;
+    }
+    if (stage.cached) keys.set(stage.name, key);
+  }
+  return keys;
+}
 
 export interface CachedOutput {
   rgb: Float32Array;
   /** What the stages up to this one had to tell the user. */
-  warnings: string[];
+  warnings: readonly string[];
+  lacked: readonly string[];
   /** What they did to the shapes in the picture. */
   carry: Carry;
 }
@@ -36,7 +51,7 @@ export function createStageCache() {
   let replaced: Float32Array[] = [];
   let renders = 0;
 
-  const slot = (stage: CachedStage, { width, height }: StageCacheKeyInput) => `${stage}:${width}x${height}`;
+  const slot = (stage: StageName, { length }: Float32Array) => `${stage}:${length}`;
   const isHeld = (rgb: Float32Array) => [...entries.values()].some((entry) => entry.rgb === rgb);
 
   return {
@@ -47,16 +62,17 @@ export function createStageCache() {
       for (const rgb of replaced) spares.set(rgb.length, rgb);
       replaced = [];
     },
-    find(stage: CachedStage, input: StageCacheKeyInput): CachedOutput | null {
-      const entry = entries.get(slot(stage, input));
-      return entry?.key === CACHED_STAGES[stage](input) ? entry : null;
+    /** Of a frame as large as the picture that the render begins with. */
+    find(stage: StageName, picture: Float32Array, key: string): CachedOutput | null {
+      const entry = entries.get(slot(stage, picture));
+      return entry?.key === key ? entry : null;
     },
     /** With `owned`, the cache alone holds the pixels from now on. */
-    keep(stage: CachedStage, input: StageCacheKeyInput, output: CachedOutput, owned: boolean) {
-      const place = slot(stage, input);
+    keep(stage: StageName, key: string, output: CachedOutput, owned: boolean) {
+      const place = slot(stage, output.rgb);
       const old = entries.get(place);
       if (owned) own.add(output.rgb);
-      entries.set(place, { ...output, key: CACHED_STAGES[stage](input) });
+      entries.set(place, { ...output, key });
       if (old && own.has(old.rgb) && !isHeld(old.rgb)) replaced.push(old.rgb);
     },
     /** Memory of a frame that nobody needs any more. */

@@ -25,8 +25,6 @@ export interface RenderContext extends Omit<ColorGradeOptions, 'personMask'> {
   background?: boolean;
   /** Memory as large as the stage's frame, which nobody needs any more: fresh memory is dearer than a grade. */
   takeSpare?(frame: Float32Array): Float32Array | undefined;
-  /** For the finished pixels of a large picture. Without it they are made apart from the frame's memory. */
-  rgba?: Uint8ClampedArray<ArrayBuffer>;
 }
 
 /** Of a buffer that shows a whole photo, in which nothing was found. */
@@ -44,12 +42,13 @@ export interface StageFrame extends RgbFrame {
   owned: boolean;
 }
 
-/** What a stage has changed, and the time it took by the names of the metrics record. */
+/** What a stage has changed, and what it lacked. */
 export interface StageResult {
   /** Absent where it left the picture as it is. */
   rgb?: Float32Array;
   /** When things are no longer where they were: the findings follow, for all later stages. */
   warp?: Warp;
+  /** By the names of the metrics record. All time that is not told here counts under the stage's own name. */
   metrics?: Partial<GradeToRgbaMetrics>;
   /** For the user, when a part of the edit could not be applied. */
   warning?: string | null;
@@ -64,11 +63,15 @@ export interface StageResult {
 export interface Stage {
   /** How many pixels of the frame it looks beyond the one that it writes; `Infinity` if it needs the whole frame. */
   reach(params: Partial<ProcessParams>, context: RenderContext): number;
+  /** On what its output depends beside its frame, its own parameters and the findings that it needs. */
+  reads?(params: Partial<ProcessParams>, context: RenderContext): unknown;
   run(frame: StageFrame, params: Partial<ProcessParams>, context: RenderContext): Promise<StageResult>;
 }
 
 /** A stage whose model the application doesn't have: the picture stays as it is, and the user is told. */
-export const withoutModel = (lacked: (params: Partial<ProcessParams>) => string): Stage => ({
+export const withoutModel = (
+  lacked: (params: Partial<ProcessParams>, context: RenderContext) => readonly string[],
+): Stage => ({
   reach: () => 0,
-  run: async (_frame, params) => ({ lacked: [lacked(params)] }),
+  run: async (_frame, params, context) => ({ lacked: lacked(params, context) }),
 });

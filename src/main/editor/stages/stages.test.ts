@@ -1,9 +1,14 @@
 import { expect, test } from 'vitest';
 import { translation } from '#shared/affine-map';
 import type { FramePlacement } from '#shared/color-grade-types';
+import type { Findings } from '#shared/findings';
+import { LOCAL_GRADE_DEFAULTS, type LocalAdjustmentLayer } from '#shared/local-adjustment';
 import type { ProcessParams } from '#shared/process-params';
+import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
 import type { StageName } from '#shared/stages';
+import { gradeToRgba, lastGradeToRgbaMetrics } from '../render-common';
 import { STAGES } from '.';
+import { applyEdit } from './apply-edit';
 import { wholePhoto } from './stage';
 
 const WIDTH = 480;
@@ -63,4 +68,48 @@ test.each<[StageName, Partial<ProcessParams>]>([
   const core = cut(piece, padded.width, reach, reach, width, height);
   const apart = cut(whole, WIDTH, x, y, width, height).map((value, i) => Math.abs(value - core[i]));
   expect(Math.max(...apart)).toBeLessThan(1e-4);
+});
+
+const isSame = (a: ArrayBufferView, b: ArrayBufferView) =>
+  Buffer.from(a.buffer).equals(Buffer.from(b.buffer));
+
+test('an edit in floats is that of the bytes, and leaves no trace', async () => {
+  const params = { exposure: 0.4, lensDistortion: 0.3 };
+  const given = picture.slice();
+  const { pixels } = await gradeToRgba(picture, WIDTH, HEIGHT, params);
+  const metrics = lastGradeToRgbaMetrics();
+  const { rgb, owned } = await applyEdit({ rgb: picture, width: WIDTH, height: HEIGHT }, params);
+  expect(owned).toBe(true);
+  expect(isSame(quantizeSrgbF32ToRgba8(rgb, WIDTH, HEIGHT), pixels)).toBe(true);
+  expect(lastGradeToRgbaMetrics()).toBe(metrics);
+  expect(isSame(picture, given)).toBe(true);
+});
+
+const layer: LocalAdjustmentLayer = {
+  id: 'a',
+  name: '',
+  enabled: true,
+  providerId: 'sky',
+  opacity: 1,
+  radialBlurAmount: 0,
+  radialBlurMode: 'spin',
+  params: LOCAL_GRADE_DEFAULTS,
+};
+const beauty = { skinWhitenStrength: 0.5, deoilStrength: 0.3, slimFace: 0.2 };
+const newBackdrop = { bgReplaceColor: '#ffffff', skyReplacePreset: 'blue', skyReplaceStrength: 0.8 } as const;
+
+test.each<[string, Partial<ProcessParams>, Findings, string[]]>([
+  ['people not looked for', beauty, {}, ['美颜未生效：遮罩不可用', '美型未生效：缺少人脸关键点']],
+  ['a picture without people', beauty, { skin: null, faces: null }, []],
+  ['a picture without people', newBackdrop, { person: null }, ['换天空未生效：遮罩不可用']],
+  ['a layer that changes nothing yet', { localAdjustments: [layer] }, {}, []],
+  [
+    'a layer that does',
+    { localAdjustments: [{ ...layer, radialBlurAmount: 0.5 }] },
+    {},
+    ['局部调整未生效：遮罩不可用'],
+  ],
+])('with %s, %o lacks what it should', async (_, params, findings, lacked) => {
+  const frame = { rgb: new Float32Array(3), width: 1, height: 1 };
+  expect((await applyEdit(frame, params, { findings })).lacked).toEqual(lacked);
 });

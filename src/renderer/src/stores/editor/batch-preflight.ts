@@ -3,11 +3,11 @@ import {
   type BatchGeomIssue,
   type BatchGeomPreflightSummary,
 } from '#shared/batch-export-types';
-import { hasAnyFaceReshapeWork, type ProcessParams } from '#shared/process-params';
+import type { ProcessParams } from '#shared/process-params';
+import { stageEntry } from '#shared/stages';
 import { deliveredGeometry, geometryForOthers } from './framing';
 import { captureLiveEdit, editedPhoto } from './live-edit';
 import { cachedPhotoEdit } from './photo-edit-cache';
-import { slimsBody } from './portrait-data';
 
 const knownEdit = (photoId: string) =>
   editedPhoto()?.id === photoId ? captureLiveEdit() : cachedPhotoEdit(photoId);
@@ -35,8 +35,8 @@ export function collectBatchGeomIssuesFor(
     const params = paramsFor(photoId);
     if (!params) continue;
     const edit = knownEdit(photoId);
-    if (hasAnyFaceReshapeWork(params) && !edit?.faceGeoms?.length) add(photoId, 'MISSING_FACE_GEOM');
-    if (slimsBody(params) && !edit?.bodyPose) add(photoId, 'MISSING_BODY_POSE');
+    if (stageEntry('reshape').hasWork(params) && !edit?.faceGeoms?.length) add(photoId, 'MISSING_FACE_GEOM');
+    if (stageEntry('body').hasWork(params) && !edit?.bodyPose) add(photoId, 'MISSING_BODY_POSE');
   }
   return summarizeBatchGeomIssues(issues);
 }

@@ -1,27 +1,12 @@
 import type {
   FaceReshapePersonGroup,
   FaceReshapeProcessParams,
-  FaceReshapeScopeParams,
   FaceReshapeTarget,
 } from '#shared/process-params';
 
 type SliderKey = keyof FaceReshapeProcessParams;
 
 // Faces can't be reshaped one by one or by group yet: no control calls these.
-
-export async function ensureAutoFaceGroupTags() {}
-
-export function ensurePerFaceReshapeSeed(
-  _faceIndex: number,
-): NonNullable<FaceReshapeScopeParams['perFaceReshape']> {
-  return {};
-}
-
-export function ensurePerGroupReshapeSeed(
-  _group: FaceReshapePersonGroup,
-): NonNullable<FaceReshapeScopeParams['perGroupReshape']> {
-  return {};
-}
 
 export async function setFaceReshapeTarget(_target: FaceReshapeTarget) {}
 

@@ -1,11 +1,6 @@
 import type { BodyPoseGeom } from '#shared/body-pose';
-import {
-  extractBodySlimParams,
-  hasAnyFaceReshapeWork,
-  isBodySlimIdentity,
-  SKIN_BEAUTY_KEYS,
-  type ProcessParams,
-} from '#shared/process-params';
+import type { ProcessParams } from '#shared/process-params';
+import { neededFindings } from '#shared/stages';
 
 /** What is known of the people in the open photo beside their faces, and how much of it the session has. */
 export const portrait = {
@@ -28,10 +23,6 @@ export function forgetPortrait() {
   markPortraitMainStale();
 }
 
-export const slimsBody = (params: ProcessParams) => !isBodySlimIdentity(extractBodySlimParams(params));
-
-/** Whether a render needs the faces, the skin or the pose. */
+/** Whether a render needs what this page finds. */
 export const needsPortraitData = (params: ProcessParams) =>
-  hasAnyFaceReshapeWork(params) ||
-  slimsBody(params) ||
-  SKIN_BEAUTY_KEYS.some((key) => (params[key] ?? 0) > 0);
+  neededFindings(params).some((name) => name === 'faces' || name === 'skin' || name === 'pose');

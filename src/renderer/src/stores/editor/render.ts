@@ -1,20 +1,22 @@
-import type { PortraitGeometryBinding, PreviewPass, RenderRequest } from '#shared/portrait-geometry-protocol';
-import { makeIdentityGeometryBinding } from '#shared/portrait-geometry-protocol';
+import type { PreviewPass, RenderRequest } from '#shared/portrait-geometry-protocol';
 import { shouldPresentPreviewFrame } from '#shared/preview-frame-accept';
 import { unpackFrame } from '#shared/packed-frame';
 import { isOvertaken, type SentPreviewFrame } from '#shared/preview-session-types';
 import { previewSettleKind } from '#shared/preview-settle-kind';
-import { hasAnyFaceReshapeWork, type ProcessParams } from '#shared/process-params';
+import type { ProcessParams } from '#shared/process-params';
 import { buildReshapeEngineBinding } from '#shared/reshape-engine';
 import { failureText } from '../../lib/failure-text';
 import { freeMemory } from '../../lib/free-memory';
 import { usePreviewPreferencesStore } from '../preview-preferences';
-import { useWorkspaceStore } from '../workspace';
 import { counters, sameNavigation } from './counters';
 import { displayGeometry } from './framing';
-import { editedPhoto, liveParams } from './live-edit';
-import { prefetchHairMatteBestEffort, syncPortraitCachesToMain } from './portrait';
-import { needsPortraitData, slimsBody } from './portrait-data';
+import { liveParams } from './live-edit';
+import { needsPortraitData } from './portrait-data';
+import {
+  currentGeometryBinding,
+  prefetchHairMatteBestEffort,
+  syncPortraitCachesToMain,
+} from './portrait-session';
 import { state } from './state';
 
 interface Render {
@@ -169,7 +171,7 @@ function present(
 
   if (pass === 'settle') {
     const preferences = usePreviewPreferencesStore();
-    preferences.noteSettleDuration(state.lastRenderMs, settleKind(params));
+    preferences.noteSettleDuration(state.lastRenderMs, previewSettleKind(params));
     void preferences.checkMemoryPressure();
   }
   if (counters.lastSliderInputTs > 0) {
@@ -195,12 +197,6 @@ function imageOf(frame: SentPreviewFrame): ImageData {
   freeMemory(frame.packed.buffer);
   return new ImageData(pixels, width, height);
 }
-
-const settleKind = (params: ProcessParams) =>
-  previewSettleKind(params, {
-    faceReshapeActive: hasAnyFaceReshapeWork(params),
-    bodySlimActive: slimsBody(params),
-  });
 
 /** The frame on show stays. */
 function fail(failure: unknown, pass: PreviewPass) {
@@ -239,20 +235,4 @@ function renderRequest(
         ...(display && { displayGeometry: display }),
       }
     : undefined;
-}
-
-export function currentGeometryBinding(): PortraitGeometryBinding | null {
-  const photo = editedPhoto();
-  const { previewWidth, previewHeight, previewLongEdge } = state;
-  const { previewSessionId, geometryRevision } = counters;
-  if (!photo || !previewSessionId || previewWidth <= 0 || previewHeight <= 0) return null;
-  return makeIdentityGeometryBinding({
-    projectId: useWorkspaceStore().activeProjectId ?? 'local',
-    photoId: photo.id,
-    sourceRevision: `${photo.mtimeMs}:${previewLongEdge}`,
-    previewSessionId,
-    previewWidth,
-    previewHeight,
-    geometryRevision,
-  });
 }

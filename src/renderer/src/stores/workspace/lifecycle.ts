@@ -9,10 +9,11 @@ import type { ProjectSubPage, WorkspaceState } from './state';
 export function lifecycleActions(state: WorkspaceState) {
   const { projects, activeProjectId, view, activeProject } = state;
   let entrance = 0;
-  let prepareLeaveProject = async () => {};
+  const beforeLeaving: (() => Promise<void>)[] = [];
 
   const find = (id: string) => projects.value.find((project) => project.id === id);
   const persist = () => persistProjects(projects.value);
+  const prepareLeaveProject = () => Promise.all(beforeLeaving.map((prepare) => prepare()));
 
   /** The user may have gone elsewhere while a project was being prepared. */
   function beginEntering(): () => boolean {
@@ -56,7 +57,7 @@ export function lifecycleActions(state: WorkspaceState) {
 
     /** Hands over what ends the work on the open project's photos. */
     beforeLeavingProject(prepare: () => Promise<void>) {
-      prepareLeaveProject = prepare;
+      beforeLeaving.push(prepare);
     },
 
     renameProject(id: string, name: string) {

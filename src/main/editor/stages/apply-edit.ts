@@ -1,0 +1,102 @@
+import type { RgbFrame } from '#shared/pixel-frames';
+import type { GradeToRgbaMetrics } from '#shared/preview-stage';
+import type { ProcessParams } from '#shared/process-params';
+import type { StageEntry, StageName } from '#shared/stages';
+import { STAGES } from '.';
+import { carryFurther } from './carry';
+import { stageCacheKeys, type CachedOutput, type StageCache } from './stage-cache';
+import { wholePhoto, type RenderContext, type StageFrame } from './stage';
+
+type WholePhoto = ReturnType<typeof wholePhoto>;
+
+/** Unless it says otherwise, the buffer shows a whole photo. */
+export interface EditContext extends Omit<RenderContext, keyof WholePhoto>, Partial<WholePhoto> {
+  /** Of the open photo's session; files and tiles have none. */
+  cache?: StageCache;
+}
+
+export interface EditedFrame extends StageFrame {
+  /** One text for each part of the edit that failed. */
+  warnings: readonly string[];
+  /** The same for those that lacked what they work with. On the screen that is often on its way, in a file it is final. */
+  lacked: readonly string[];
+  /** In ms, without what a stage has counted itself. */
+  times: ReadonlyMap<StageName, number>;
+  metrics: Partial<GradeToRgbaMetrics>;
+  /** Those whose output was at hand. */
+  skipped: ReadonlySet<StageName>;
+}
+
+/** The whole edit of one frame, in floats. The pixels given are only read, and nothing of it stays behind. */
+export async function applyEdit(
+  { rgb, width, height }: RgbFrame,
+  params: Partial<ProcessParams>,
+  { cache, ...given }: EditContext = {},
+): Promise<EditedFrame> {
+  const context: RenderContext = {
+    ...wholePhoto({ width, height }),
+    ...given,
+    ...(cache && { takeSpare: cache.takeSpare }),
+  };
+  const keys = cache && (await stageCacheKeys(rgb, params, context));
+  const frame: StageFrame = { rgb, width, height, owned: false };
+  const times = new Map<StageName, number>();
+  const metrics: Partial<GradeToRgbaMetrics> = {};
+  let told: Pick<CachedOutput, 'warnings' | 'lacked'> = { warnings: [], lacked: [] };
+
+  let next = 0;
+  for (const [stage, key] of [...(keys ?? [])].reverse()) {
+    const output = cache!.find(stage, rgb, key);
+    if (!output) continue;
+    frame.rgb = output.rgb;
+    context.carry = output.carry;
+    told = { warnings: output.warnings, lacked: output.lacked };
+    next = 1 + STAGES.findIndex(({ name }) => name === stage);
+    break;
+  }
+
+  for (const stage of STAGES.slice(next)) {
+    context.signal?.throwIfAborted();
+    if (stage.hasWork(params) && !isWithoutSubject(stage, params, context)) {
+      const { rgb: before, owned } = frame;
+      const start = performance.now();
+      const {
+        rgb: after,
+        warp,
+        warning,
+        lacked,
+        metrics: own = {},
+      } = await stage.run(frame, params, context);
+      times.set(stage.name, performance.now() - start - timeIn(own));
+      Object.assign(metrics, own);
+      if (warp) context.carry = carryFurther(context.carry, warp);
+      if (after && after !== before) {
+        Object.assign(frame, { rgb: after, owned: true });
+        if (owned) cache?.giveBack(before);
+      }
+      told = {
+        warnings: warning ? [...told.warnings, warning] : told.warnings,
+        lacked: lacked ? [...new Set([...told.lacked, ...lacked])] : told.lacked,
+      };
+    }
+    const key = keys?.get(stage.name);
+    if (key) {
+      cache!.keep(stage.name, key, { ...told, rgb: frame.rgb, carry: context.carry }, frame.owned);
+      frame.owned = false;
+    }
+  }
+  const skipped = new Set(STAGES.slice(0, next).map(({ name }) => name));
+  return { ...frame, ...told, times, metrics, skipped };
+}
+
+/** Nothing that the stage works on is in the picture. */
+function isWithoutSubject(stage: StageEntry, params: Partial<ProcessParams>, { findings }: RenderContext) {
+  const needs = stage.needs(params);
+  return !stage.goesWithout && needs.length > 0 && needs.every((name) => findings[name] === null);
+}
+
+const timeIn = (metrics: Partial<GradeToRgbaMetrics>): number =>
+  Object.entries(metrics).reduce(
+    (sum, [name, value]) => (name.endsWith('Ms') ? sum + Number(value) : sum),
+    0,
+  );
