@@ -70,7 +70,7 @@ export function told<Data, Fields>(
   message: string,
   fields?: (data: Data) => Fields,
 ): Told<Partial<Fields>> {
-  return outcome.ok ? ({ ...fields?.(outcome.data), ok: true, message }) : outcome;
+  return outcome.ok ? { ...fields?.(outcome.data), ok: true, message } : outcome;
 }
 
 /** A list that screens show as it is: empty after a failure. */
