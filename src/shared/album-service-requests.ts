@@ -173,7 +173,7 @@ export const albumServiceRequests = {
   getAlbumBeautifyRecord: get<AlbumBeautifyRecord, OfAlbum>('album/beautify'),
 
   /** Pictures by their storage keys, never longer than `edge`. */
-  downloadMedia: open(download<{ key: string; edge: number }>('media')),
+  downloadMedia: download<{ key: string; edge: number }>('media'),
   uploadOssFile: upload<StoredImage>('media/uploadImage'),
   uploadPrefaceVideo: upload<StoredVideo, OfAlbum>('media/uploadVideo'),
 

@@ -76,8 +76,8 @@ export const cloudLink = {
 
   onSnapshot: push<CloudLinkSnapshot>()('cloudLink:snapshot'),
   onTransferUpdated: push<CloudTransferItem>()('cloudLink:transferUpdated'),
-  onDownloaded: push<{ paths: string[] }>()('cloudLink:downloaded'),
-  onUploaded: push<{ fileNames: string[] }>()('cloudLink:uploaded'),
+  onDownloaded: push<{ albumId: number; paths: string[] }>()('cloudLink:downloaded'),
+  onUploaded: push<{ albumId: number; fileNames: string[] }>()('cloudLink:uploaded'),
   onNewToken: push<string>()('cloudLink:newToken'),
   onUnauthorized: push()('cloudLink:unauthorized'),
 };

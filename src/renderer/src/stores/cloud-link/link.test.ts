@@ -66,13 +66,25 @@ test('pushes are patched into the link state that was read, and into none before
   await link.bootstrap();
   for (let id = 0; id <= 200; id++) registry.push('cloudLink:transferUpdated', { ...item, id: `${id}` });
   registry.push('cloudLink:transferUpdated', { ...item, id: '200', status: 'failed' });
-  registry.push('cloudLink:uploaded', { fileNames: ['a.jpg', 'b.jpg'] });
+  registry.push('cloudLink:uploaded', { albumId: 4, fileNames: ['c.jpg'] });
+  registry.push('cloudLink:uploaded', { albumId: 3, fileNames: ['a.jpg', 'b.jpg'] });
   await vi.waitFor(() => expect(link.uploadedNameSet.size).toBe(2));
   expect(link.transferItems).toHaveLength(200);
   expect(link.transferItems[0]).toMatchObject({ id: '200', status: 'failed' });
   expect(link.runningCount).toBe(199);
   // Two cameras may call their photos alike: only the whole name stands for one.
   expect(['C:\\x\\a.jpg', '15000_a.jpg', 'A.jpg'].map(link.isPhotoUploaded)).toEqual([true, false, false]);
+});
+
+test('downloads join the open project when they are its own', async () => {
+  const project = { id: 'p', kind: 'cloud', cloudAlbumId: 3 } as ProjectRecord;
+  Object.assign(useWorkspaceStore(), { projects: [project], activeProjectId: 'p' });
+  const added = vi.spyOn(useLibraryStore(), 'addPathsFromDrop').mockResolvedValue(undefined as never);
+  await useCloudLinkStore().bootstrap();
+  registry.push('cloudLink:downloaded', { albumId: 4, paths: ['/b/2_a.jpg'] });
+  registry.push('cloudLink:downloaded', { albumId: 3, paths: ['/a/1_a.jpg'] });
+  await vi.waitFor(() => expect(added).toHaveBeenCalled());
+  expect(added.mock.calls).toEqual([[['/a/1_a.jpg']]]);
 });
 
 test("an album's marks are read page by page, and kept when a page fails", async () => {

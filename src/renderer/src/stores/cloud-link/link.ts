@@ -10,6 +10,7 @@ import { toIpcSafe } from '../../lib/ipc-clone';
 import { storeFlag } from '../../lib/stored-value';
 import { useAuthStore } from '../auth';
 import { useLibraryStore } from '../library';
+import { useWorkspaceStore } from '../workspace';
 import { ask, read, telling, whileBusy, write, writeForData } from './ask';
 import { EXPORT_AND_UPLOAD_KEY, forgetAlbums, state, uploadedNameSet } from './state';
 
@@ -27,8 +28,8 @@ export async function bootstrap() {
   subscriptions = [
     api.cloudLink.onSnapshot(applySnapshot),
     api.cloudLink.onTransferUpdated(mergeTransfer),
-    api.cloudLink.onDownloaded(({ paths }) => void addDownloaded(paths)),
-    api.cloudLink.onUploaded(({ fileNames }) => mergeUploaded(fileNames)),
+    api.cloudLink.onDownloaded((downloaded) => void addDownloaded(downloaded)),
+    api.cloudLink.onUploaded(mergeUploaded),
     api.cloudLink.onNewToken((token) => auth.applyNewToken(token)),
     api.cloudLink.onUnauthorized(() => {
       state.message = '登录已失效，请重新登录后继续云空间联动';
@@ -64,8 +65,10 @@ function mergeTransfer(item: CloudTransferItem) {
   applySnapshot({ ...snapshot, transferItems: items.slice(0, MAX_TRANSFERS) });
 }
 
-async function addDownloaded(paths: string[]) {
-  if (paths.length === 0) return;
+/** Another album's project, or a local one, finds its photos when it is opened. */
+async function addDownloaded({ albumId, paths }: { albumId: number; paths: string[] }) {
+  const project = useWorkspaceStore().activeProject;
+  if (paths.length === 0 || project?.kind !== 'cloud' || project.cloudAlbumId !== albumId) return;
   try {
     await useLibraryStore().addPathsFromDrop(paths);
   } catch (error) {
@@ -73,9 +76,9 @@ async function addDownloaded(paths: string[]) {
   }
 }
 
-function mergeUploaded(fileNames: string[]) {
+function mergeUploaded({ albumId, fileNames }: { albumId: number; fileNames: string[] }) {
   const { snapshot } = state;
-  if (!snapshot) return;
+  if (snapshot?.binding?.albumId !== albumId) return;
   const uploadedFileNames = [...new Set([...snapshot.uploadedFileNames, ...fileNames])];
   if (uploadedFileNames.length > snapshot.uploadedFileNames.length) {
     applySnapshot({ ...snapshot, uploadedFileNames });
