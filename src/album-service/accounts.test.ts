@@ -1,5 +1,4 @@
 import { afterAll, beforeEach, expect, test } from 'vitest';
-import type { ServiceLogin } from '#shared/album-service-wire';
 import { startTestService } from '../../tests/support/album-service';
 import type { AlbumService } from '../main/net/album-service';
 import { CODE_LIFETIME_MS, MAX_TRIES } from './login-codes';
@@ -12,14 +11,14 @@ const phone = '13800138000';
 afterAll(service.close);
 beforeEach(() => void (service.clock.now += 60_000));
 
-const sendCode = (to = phone) => studio.ask('account/sendCode', { method: 'POST', body: { phone: to } });
+const sendCode = (to = phone) => studio.ask('sendCode', { args: { phone: to } });
 const login = (device: AlbumService, code = service.lastCode()) =>
-  device.ask<ServiceLogin>('account/login', { method: 'POST', body: { phone, code } });
+  device.ask('login', { args: { phone, code } });
 const signIn = async (device: AlbumService) => {
   await sendCode();
   return (await login(device)).data!.token;
 };
-const info = (device: AlbumService, token: string) => device.ask('account/info', { token });
+const info = (device: AlbumService, token: string) => device.ask('getUserInfo', { token });
 
 test('a code is good for one login, a short time and a few tries', async () => {
   expect(await sendCode('12345')).toMatchObject({ ok: false, message: '请输入正确的手机号' });
@@ -50,12 +49,12 @@ test('a second device signs the first one out; signing out and cancelling end th
     message: '已在其他设备登录，本机已下线，请重新登录',
   });
   expect(await info(laptop, second)).toMatchObject({ ok: true, data: { phone } });
-  await laptop.ask('account/logout', { method: 'POST', token: second });
+  await laptop.ask('logout', { token: second });
   expect(await info(laptop, second)).toMatchObject({ unauthorized: true, message: '登录已失效，请重新登录' });
 
   const third = await signIn(laptop);
   const { ID } = (await info(laptop, third)).data as { ID: number };
-  expect(await laptop.ask('account/cancel', { method: 'POST', token: third })).toEqual({ ok: true });
+  expect(await laptop.ask('cancelAccount', { token: third })).toEqual({ ok: true });
   expect(await info(laptop, third)).toMatchObject({ unauthorized: true });
   const fourth = await signIn(laptop);
   expect((await info(laptop, fourth)).data).not.toMatchObject({ ID });
@@ -69,7 +68,10 @@ test('an old token gives way to a new one, which an answer that got lost does no
   expect(newToken).toBeTruthy();
   service.clock.now += ROTATE_AFTER_MS;
   // Also beside a refusal.
-  expect(await studio.ask('album/detail', { token: old })).toMatchObject({ ok: false, newToken });
+  expect(await studio.ask('findAlbum', { token: old, args: { albumId: 1 } })).toMatchObject({
+    ok: false,
+    newToken,
+  });
 
   expect(await info(studio, newToken!)).toMatchObject({ ok: true });
   expect(await info(studio, old)).toMatchObject({ ok: true });

@@ -1,25 +1,30 @@
 import { Refusal } from './refusal';
-import { forUser, type Service } from './service';
+import { notYet, type RequestWork } from './requests';
 
-/** No account has an album yet: lists are empty, and whatever names an album finds none. */
-export function serveAlbums(service: Service) {
-  const { app } = service;
-  const none = forUser(service, () => []);
+/** Albums, who may enter them, their originals and what was made of these. No account has an album yet. */
+export const albumWork = {
+  listAlbums: () => [],
+  findAlbum: notYet,
+  createAlbum: notYet,
+  joinAlbumByInviteCode() {
+    throw new Refusal('邀请码无效');
+  },
+  trashCloudAlbum: notYet,
+  listDeletedAlbums: () => [],
+  restoreDeletedAlbum: notYet,
+  purgeDeletedAlbum: notYet,
 
-  app.get('/pc/retouch/albums', none);
-  app.get('/album/deleted', none);
-  app.post(
-    '/album/join',
-    forUser(service, () => {
-      throw new Refusal('邀请码无效');
-    }),
-  );
-  for (const path of ['/album/*', '/pc/retouch/*']) {
-    app.all(
-      path,
-      forUser(service, () => {
-        throw new Refusal('相册不存在或已被删除');
-      }),
-    );
-  }
-}
+  listPendingOriginals: notYet,
+  downloadOriginal: notYet,
+  confirmOriginals: notYet,
+  resetOriginals: notYet,
+  uploadFinished: notYet,
+  listFinished: notYet,
+  presenceHeartbeat: notYet,
+  presenceLeave: notYet,
+  downloadMedia: notYet,
+
+  listPhotoMeta: notYet,
+  batchUpdatePhotoMeta: notYet,
+  moveToCategory: notYet,
+} satisfies Partial<RequestWork>;

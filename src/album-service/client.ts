@@ -1,32 +1,14 @@
 import { html } from 'hono/html';
-import type { VersionCheck } from '#shared/album-service-wire';
 import { PRODUCT_SETTINGS } from '#shared/product-settings';
 import { page } from './page';
-import { answer, type Service } from './service';
+import type { RequestWork } from './requests';
+import type { Service } from './service';
 
 const AGREEMENT = 'orvane-user-usage-agreement.html';
 const PRIVACY = 'orvane-privacy-policy.html';
 
 /** What the application asks, and shows, before anybody has signed in. */
-export function serveClient({ app, switches, address }: Service) {
-  app.get('/client/config', (c) =>
-    answer(c, {
-      agreementUrl: `${address()}${AGREEMENT}`,
-      privacyUrl: `${address()}${PRIVACY}`,
-      // The built-in text speaks of a code to scan.
-      ...(!PRODUCT_SETTINGS.supportQrUrl && {
-        supportDescription: '本机自带的服务尚未设置客服二维码。',
-      }),
-    }),
-  );
-
-  app.get('/apv/checkVersion', (c) => {
-    const { release } = switches;
-    const isNewer = (release?.buildNumber ?? 0) > Number(c.req.query('buildNumber'));
-    const none: VersionCheck = { hasUpdate: false };
-    return answer(c, isNewer ? release : none);
-  });
-
+export function clientWork({ app, switches, address }: Service) {
   app.get(`/${AGREEMENT}`, (c) =>
     c.html(
       page(
@@ -56,4 +38,20 @@ export function serveClient({ app, switches, address }: Service) {
       ),
     ),
   );
+
+  return {
+    getClientConfig: () => ({
+      agreementUrl: `${address()}${AGREEMENT}`,
+      privacyUrl: `${address()}${PRIVACY}`,
+      // The built-in text speaks of a code to scan.
+      ...(!PRODUCT_SETTINGS.supportQrUrl && {
+        supportDescription: '本机自带的服务尚未设置客服二维码。',
+      }),
+    }),
+
+    checkVersion({ buildNumber }) {
+      const { release } = switches;
+      return release && (release.buildNumber ?? 0) > buildNumber ? release : { hasUpdate: false };
+    },
+  } satisfies Partial<RequestWork>;
 }

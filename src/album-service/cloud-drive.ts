@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { html } from 'hono/html';
-import type { PanAuthorization } from '#shared/album-service-wire';
 import { page } from './page';
-import { forUser, type Service } from './service';
+import type { RequestWork } from './requests';
+import type { Service } from './service';
 
 const REQUEST_LIFETIME_MS = 10 * 60 * 1000;
 
@@ -10,33 +10,11 @@ const REQUEST_LIFETIME_MS = 10 * 60 * 1000;
  * Binds an account to its cloud drive. The drive's side is played here as well: the page on which its user
  * grants access, in the place of the drive's own.
  */
-export function serveCloudDrive(service: Service) {
+export function cloudDriveWork(service: Service) {
   const { app, database, ticks } = service;
   const requests = new Map<string, { userId: number; madeAt: number }>();
   const bind = database.prepare('UPDATE users SET pan_bound = ? WHERE id = ?');
   const isBound = database.prepare<[number]>('SELECT pan_bound FROM users WHERE id = ?').pluck();
-
-  app.get(
-    '/pan/status',
-    forUser(service, ({ userId }) => ({ bound: isBound.get(userId) === 1 })),
-  );
-
-  app.post(
-    '/pan/unbind',
-    forUser(service, ({ userId }) => {
-      bind.run(0, userId);
-    }),
-  );
-
-  app.post(
-    '/pan/authorization',
-    forUser(service, ({ userId }): PanAuthorization => {
-      const request = randomUUID();
-      requests.set(request, { userId, madeAt: ticks() });
-      const address = service.address();
-      return { authUrl: `${address}pan/authorize?request=${request}`, finishedUrl: `${address}pan/finished` };
-    }),
-  );
 
   app.get('/pan/authorize', (c) =>
     c.html(
@@ -71,4 +49,15 @@ export function serveCloudDrive(service: Service) {
     const title = texts[c.req.query('result') ?? ''] ?? '授权已结束';
     return c.html(page(title, html`<p>您可以关闭此窗口，返回 Orvane Tavio。</p>`));
   });
+
+  return {
+    getPanBindStatus: (_, { userId }) => ({ bound: isBound.get(userId) === 1 }),
+    unbindPan: (_, { userId }) => void bind.run(0, userId),
+    authorizePan(_, { userId }) {
+      const request = randomUUID();
+      requests.set(request, { userId, madeAt: ticks() });
+      const address = service.address();
+      return { authUrl: `${address}pan/authorize?request=${request}`, finishedUrl: `${address}pan/finished` };
+    },
+  } satisfies Partial<RequestWork>;
 }

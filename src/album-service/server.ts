@@ -5,13 +5,16 @@ import { serve, type HttpBindings } from '@hono/node-server';
 import { Hono } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
 import type { Envelope } from '#shared/album-service-wire';
-import { serveAccounts } from './accounts';
-import { serveAlbums } from './albums';
+import { accountWork } from './accounts';
+import { albumLooksWork } from './album-looks';
+import { albumWork } from './albums';
 import { ownCertificate } from './certificate';
-import { serveClient } from './client';
-import { serveCloudDrive } from './cloud-drive';
+import { clientWork } from './client';
+import { cloudDriveWork } from './cloud-drive';
 import { openDatabase, readSetting, writeSetting } from './database';
+import { deliveryWork } from './delivery';
 import { Refusal } from './refusal';
+import { serveRequests } from './requests';
 import type { Service, ServiceSwitches } from './service';
 import { createSessions } from './sessions';
 
@@ -63,10 +66,14 @@ export async function startAlbumService(options: ServiceOptions): Promise<Runnin
     address: () => address,
     sendTextMessage,
   };
-  serveClient(service);
-  serveAccounts(service);
-  serveCloudDrive(service);
-  serveAlbums(service);
+  serveRequests(service, {
+    ...clientWork(service),
+    ...accountWork(service),
+    ...cloudDriveWork(service),
+    ...albumWork,
+    ...albumLooksWork,
+    ...deliveryWork,
+  });
 
   async function listen(port: number) {
     const server = serve({

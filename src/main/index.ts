@@ -49,7 +49,7 @@ const thumbRegistry = new PhotoThumbRegistry();
 const thumbFolder = join(shell.folders.cache, 'thumbnails');
 
 const bridge = createBridgeRegistry();
-const { service, hosts } = openAlbumService(shell, moduleFolder);
+const { service, hosts, deviceId } = openAlbumService(shell, moduleFolder);
 const session = createHeldSession(service, bridge.push);
 
 const installationResources = resolveInstallationResources(moduleFolder);
@@ -81,7 +81,7 @@ bridge.serve(exportHandlers({ shell, push: bridge.push, photos: thumbRegistry })
 bridge.serve(styleLutHandlers(shell));
 bridge.serve(aiRuntimeHandlers({ shell, logFolder }));
 bridge.serve(authHandlers({ service, session, hosts, shell }));
-bridge.serve(cloudLinkHandlers({ service, session, shell }));
+bridge.serve(cloudLinkHandlers({ service, session, shell, deviceId }));
 shell.onExit(turnsDone);
 
 shell.serveScheme('pellux-asset', serveAssets(resourcesDir));

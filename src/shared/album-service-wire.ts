@@ -1,3 +1,7 @@
+import type { CloudAlbumDetail } from './cloud-album-types';
+import type { PhotoClaim } from './cloud-link-types';
+import type { UpdatePlatform } from './update-platform';
+
 /** What the album service and the main process say to each other. */
 export interface Envelope<Data = unknown> {
   /** 0 is success; any other value refuses. */
@@ -48,4 +52,31 @@ export interface VersionCheck {
   sha256?: string;
   forceUpdate?: boolean;
   notes?: string;
+}
+
+export interface VersionQuery {
+  platform: UpdatePlatform;
+  buildNumber: number;
+  channel: string;
+}
+
+/** What an album's record lacks is empty, false or none. */
+export interface ServiceAlbum extends Partial<Omit<CloudAlbumDetail, 'albumId' | 'ownerUserId'>> {
+  ID?: number;
+  id?: number;
+  userId?: number;
+}
+
+export interface PendingOriginal {
+  /** With the name, what the photo is called on every machine. */
+  recordId: number;
+  fileName: string;
+  /** 0: the album has no file of it, and its download is refused. */
+  fsId: number;
+  /** In bytes. */
+  size: number;
+}
+
+export interface ServiceClaim extends PhotoClaim {
+  deviceId: string;
 }

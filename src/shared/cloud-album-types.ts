@@ -148,6 +148,8 @@ export interface AlbumMediaSlots {
   prefaceVideoKey: string;
   hasShareCover: boolean;
   shareCoverImage: string;
+  /** The album's stamp when these were read, or written last. */
+  updatedAt?: AlbumChangeStamp;
 }
 
 /** Fields left out stay as the album holds them. */
@@ -166,6 +168,7 @@ export interface AlbumMediaUpdate extends Partial<
 > {
   albumId: number;
   albumName: string;
+  expectedUpdatedAt?: AlbumChangeStamp;
 }
 
 export interface StoredImage {

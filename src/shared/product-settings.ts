@@ -19,6 +19,8 @@ interface ProductSettings {
   /** Pictures of codes to scan, as https or data addresses. Null: the dialogs show their texts alone. */
   supportQrUrl: string | null;
   communityQrUrl: string | null;
+  /** What an album opens with until its owner chooses something else. */
+  officialAlbumMedia: { openScreenImage: string; prefaceImage: string; shareCoverImage: string };
 }
 
 /** What the maker fills in for a release. */
@@ -30,4 +32,9 @@ export const PRODUCT_SETTINGS: ProductSettings = {
   panHosts: ['openapi.baidu.com', 'pan.baidu.com'],
   supportQrUrl: null,
   communityQrUrl: null,
+  officialAlbumMedia: {
+    openScreenImage: 'pellux-album://media/official/open-screen.jpg',
+    prefaceImage: 'pellux-album://media/official/preface.jpg',
+    shareCoverImage: 'pellux-album://media/official/share-cover.jpg',
+  },
 };

@@ -5,13 +5,3 @@ export function resolveUpdatePlatform(platform: string): UpdatePlatform {
   if (platform === 'darwin') return 'mac';
   return platform === 'win32' ? 'windows' : 'linux';
 }
-
-/** `baseUrl` ends in "/". */
-export function buildCheckVersionUrl(
-  baseUrl: string,
-  platform: UpdatePlatform,
-  buildNumber: number,
-  channel = 'stable',
-): string {
-  return `${baseUrl}apv/checkVersion?platform=${platform}&buildNumber=${buildNumber}&channel=${channel}`;
-}

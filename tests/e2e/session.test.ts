@@ -2,7 +2,6 @@ import { readFile, readdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { ServiceLogin } from '#shared/album-service-wire';
 import { startTestService } from '../support/album-service';
 import { launchApp, removeDataDir } from '../support/app';
 
@@ -22,9 +21,8 @@ test('a session outlives a restart, lies readable nowhere, and ends when another
   const signIn = async (deviceId: string) => {
     const device = service.device(deviceId);
     service.clock.now += 60_000;
-    await device.ask('account/sendCode', { method: 'POST', body: { phone } });
-    const body = { phone, code: service.lastCode() };
-    return (await device.ask<ServiceLogin>('account/login', { method: 'POST', body })).data!.token;
+    await device.ask('sendCode', { args: { phone } });
+    return (await device.ask('login', { args: { phone, code: service.lastCode() } })).data!.token;
   };
   const token = await signIn('0b7c2f5e-0000-4000-8000-000000000001');
 

@@ -1,5 +1,5 @@
 import { afterAll, expect, test, vi } from 'vitest';
-import type { PanAuthorization, ServiceLogin } from '#shared/album-service-wire';
+import type { PanAuthorization } from '#shared/album-service-wire';
 import { startTestService } from '../support/album-service';
 
 vi.stubEnv('PELLUX_HEADLESS', '1');
@@ -12,11 +12,10 @@ async function authorization(): Promise<PanAuthorization> {
   const phone = '13800138000';
   const studio = service.device('studio');
   service.clock.now += 60_000;
-  await studio.ask('account/sendCode', { method: 'POST', body: { phone } });
-  const body = { phone, code: service.lastCode() };
-  const login = await studio.ask<ServiceLogin>('account/login', { method: 'POST', body });
+  await studio.ask('sendCode', { args: { phone } });
+  const login = await studio.ask('login', { args: { phone, code: service.lastCode() } });
   const { token } = login.data!;
-  return (await studio.ask<PanAuthorization>('pan/authorization', { method: 'POST', token })).data!;
+  return (await studio.ask('authorizePan', { token, args: { phone } })).data!;
 }
 
 test('no window opens for an address that it may not show', async () => {

@@ -128,7 +128,7 @@ describe('the account channels, against the service', async () => {
     visitPage: (visit: PageVisit) => decide(visit),
   } as unknown as DesktopShell;
   registry.serve(authHandlers({ service: client, session, hosts: async () => [service.host], shell }));
-  registry.serve(cloudLinkHandlers({ service: client, session, shell }));
+  registry.serve(cloudLinkHandlers({ service: client, session, shell, deviceId: async () => 'd' }));
   const api = createLocalApi(registry);
   const phone = '13800138000';
 
@@ -164,7 +164,7 @@ describe('the account channels, against the service', async () => {
       expect(trustedKeys).toEqual(service.host.pins);
       const request = new URL(address).searchParams.get('request')!;
       // The token may be rotated while the user thinks.
-      await session.ask('account/info');
+      await session.ask('getUserInfo');
       service.switches.rotate = false;
       return grantOnPage(service.host, request);
     };
@@ -182,15 +182,15 @@ describe('the account channels, against the service', async () => {
     api.cloudLink.onUnauthorized(() => pushed.push('unauthorized'));
     const token = await signIn();
     service.switches.rotate = true;
-    const late = session.ask('account/info');
+    const late = session.ask('getUserInfo');
     session.setToken(null);
     expect(await late).toBeNull();
     session.setToken(token);
-    await session.ask('account/info');
+    await session.ask('getUserInfo');
     service.switches.rotate = false;
     service.switches.refuseSessions = true;
-    await session.ask('account/info');
-    expect(await session.ask('account/info')).toBeNull();
+    await session.ask('getUserInfo');
+    expect(await session.ask('getUserInfo')).toBeNull();
     service.switches.refuseSessions = false;
     await vi.waitFor(() => expect(pushed).toEqual([expect.stringMatching(/./), 'unauthorized']));
     expect(pushed[0]).not.toBe(token);

@@ -100,7 +100,7 @@ export function readClientConfigCache(
 
 /** Always a complete configuration: the service's, else the last one while it is fresh, else the built-in. */
 export async function getClientConfig(service: AlbumService, cacheFile: string): Promise<ClientConfig> {
-  const { ok, data } = await service.ask('client/config', { timeoutMs: CONFIG_TIMEOUT_MS });
+  const { ok, data } = await service.ask('getClientConfig', { timeoutMs: CONFIG_TIMEOUT_MS });
   if (ok) {
     const cachedAt = Date.now();
     const cache: ClientConfigCache = {

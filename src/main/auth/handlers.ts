@@ -1,6 +1,5 @@
 import { join } from 'node:path';
-import type { PanAuthorization, ServiceLogin, ServiceUser } from '#shared/album-service-wire';
-import type { AuthResult, PanBinding } from '#shared/auth-types';
+import type { AuthResult } from '#shared/auth-types';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import { resolveUpdatePlatform } from '#shared/update-platform';
 import type { DesktopShell } from '#shell/port';
@@ -31,16 +30,14 @@ function mapData<From, To>(answer: AuthResult<From>, map: (data: From) => To): A
 export function authHandlers({ service, session, hosts, shell }: AuthOptions) {
   const authorizePan = createPanAuthorization({ service, session, hosts, visitPage: shell.visitPage });
   const openPage = createPageOpener({ hosts, shell });
-  const post = <Data>(path: string, token?: string, body?: Record<string, unknown>) =>
-    service.ask<Data>(path, { method: 'POST', token, body });
 
   return {
     'auth:getClientConfig': async () => ({
       config: await getClientConfig(service, join(shell.folders.cache, 'client-config.json')),
     }),
-    'auth:sendCode': (phone) => post('account/sendCode', undefined, { phone }),
+    'auth:sendCode': (phone) => service.ask('sendCode', { args: { phone } }),
     async 'auth:login'({ phone, code }) {
-      const answer = await post<ServiceLogin>('account/login', undefined, { phone, code });
+      const answer = await service.ask('login', { args: { phone, code } });
       if (answer.ok && !answer.data?.token) return { ok: false };
       return mapData(answer, ({ token, user, expiresAt }) => ({
         token,
@@ -48,22 +45,20 @@ export function authHandlers({ service, session, hosts, shell }: AuthOptions) {
         ...(expiresAt && { expiresAt }),
       }));
     },
-    'auth:getUserInfo': async (token) =>
-      mapData(await service.ask<ServiceUser>('account/info', { token }), mapUser),
+    'auth:getUserInfo': async (token) => mapData(await service.ask('getUserInfo', { token }), mapUser),
     'auth:getPanBindStatus': async (token) =>
-      mapData(await service.ask<PanBinding>('pan/status', { token }), (data) => ({
+      mapData(await service.ask('getPanBindStatus', { token }), (data) => ({
         bound: data.bound === true,
       })),
     'auth:getPanAuthUrl': async ({ token, phone }) =>
-      mapData(await post<PanAuthorization>('pan/authorization', token, { phone }), ({ authUrl }) => ({
+      mapData(await service.ask('authorizePan', { token, args: { phone } }), ({ authUrl }) => ({
         authUrl,
       })),
     'auth:authorizePan': ({ token, phone }) => authorizePan(token, phone),
-    'auth:unbindPan': (token) => post('pan/unbind', token),
+    'auth:unbindPan': (token) => service.ask('unbindPan', { token }),
     // The session on this machine ends anyway, so nobody waits long for the service.
-    'auth:logout': (token) =>
-      service.ask('account/logout', { method: 'POST', token, timeoutMs: LOGOUT_TIMEOUT_MS }),
-    'auth:cancelAccount': (token) => post('account/cancel', token),
+    'auth:logout': (token) => service.ask('logout', { token, timeoutMs: LOGOUT_TIMEOUT_MS }),
+    'auth:cancelAccount': (token) => service.ask('cancelAccount', { token }),
     'auth:openExternal': openPage,
     'auth:getPlatform': () => resolveUpdatePlatform(process.platform),
   } satisfies Partial<RequestHandlers>;

@@ -30,18 +30,14 @@ export function createPanAuthorization({ service, session, hosts, visitPage }: P
         isAllowedExternalUrl(address) || own.some((host) => address.startsWith(host.address)),
     });
     // The token that came with the call may be an old one by now.
-    return isFinished && (await session.ask<PanBinding>('pan/status'))?.data?.bound === true;
+    return isFinished && (await session.ask('getPanBindStatus'))?.data?.bound === true;
   }
 
   return async function authorizePan(token: string, phone: string): Promise<AuthResult<PanBinding>> {
     if (isOpen) return { ok: false, message: '请在已打开的授权窗口中完成授权' };
     isOpen = true;
     try {
-      const { data, ...answer } = await service.ask<PanAuthorization>('pan/authorization', {
-        method: 'POST',
-        token,
-        body: { phone },
-      });
+      const { data, ...answer } = await service.ask('authorizePan', { token, args: { phone } });
       if (!answer.ok || !data) return { ...answer, ok: false };
       return { ...answer, data: { bound: await visit(data) } };
     } finally {

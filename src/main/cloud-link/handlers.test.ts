@@ -5,10 +5,17 @@ import { cloudLinkHandlers, type CloudLinkOptions } from './handlers';
 
 /** The service's next data. */
 let data: unknown;
+let asked: unknown[];
 const registry = createBridgeRegistry();
 registry.serve(
   cloudLinkHandlers({
-    service: { ask: async () => ({ ok: true, data }) },
+    service: {
+      async ask(...request: unknown[]) {
+        asked = request;
+        return { ok: true, data };
+      },
+    },
+    deviceId: async () => 'this',
     shell: { folders: { pictures: '/pictures' } },
   } as unknown as CloudLinkOptions),
 );
@@ -28,6 +35,57 @@ test('a record that is damaged hides none of the others', async () => {
   // As an empty list, it would take the albums off the home page.
   data = {};
   expect(await cloudLink.listAlbums('t', 'all')).toEqual({ ok: true });
+});
+
+test('most members hand their record on; what names this machine stays here', async () => {
+  data = { updatedAt: 8 };
+  const theme = { albumId: 3, albumName: '婚礼', albumThemeId: 2, expectedUpdatedAt: 7 };
+  expect(await cloudLink.updateAlbumTheme('t', 3, '婚礼', 2, 7)).toEqual({ ok: true, data });
+  expect(asked).toEqual(['updateAlbumTheme', { token: 't', args: theme }]);
+
+  await cloudLink.claimPhotos('t', 3, ['1_a.jpg']);
+  expect(asked).toMatchObject([
+    'claimPhotos',
+    { args: { fileNames: ['1_a.jpg'], deviceName: expect.stringMatching(/./) } },
+  ]);
+  const mine = { fileName: '1_a.jpg', deviceName: 'A', deviceId: 'this' };
+  const foreign = { fileName: '2_a.jpg', deviceName: 'B', deviceId: 'other' };
+  data = [mine, null, foreign];
+  expect(await cloudLink.listClaims('t', 3)).toEqual({
+    ok: true,
+    data: { mine: [mine], foreign: [foreign] },
+  });
+});
+
+test('an album has all its fields, and pictures that the page can load', async () => {
+  data = {
+    id: 4,
+    invitationCode: 'ab12',
+    albumThemeId: 7,
+    openScreenImage: 'uploads/open.png',
+    updatedAt: 5,
+  };
+  const { data: album } = await cloudLink.findAlbum('t', 3);
+  expect(album).toMatchObject({
+    albumId: 4,
+    ownerUserId: 0,
+    invitationCode: 'AB12',
+    albumAddress: '',
+    hasPassword: false,
+    albumThemeId: 7,
+    openScreenImage: 'pellux-album://media/uploads/open.png',
+    prefaceImage: '',
+    updatedAt: 5,
+  });
+  const shareCoverImage = 'https://x.example/cover.png';
+  data = { ID: 9, id: 4, shareCoverImage };
+  expect((await cloudLink.findAlbum('t', 3)).data).toMatchObject({ albumId: 9, shareCoverImage });
+  data = {};
+  expect((await cloudLink.findAlbum('t', 3)).data).toMatchObject({ albumId: 3 });
+
+  const { openScreenImage } = album!;
+  await cloudLink.updateAlbumMedia('t', { albumId: 3, albumName: '', openScreenImage, shareCoverImage });
+  expect(asked[1]).toMatchObject({ args: { openScreenImage: 'uploads/open.png', shareCoverImage } });
 });
 
 test.each([

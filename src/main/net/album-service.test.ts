@@ -11,7 +11,7 @@ import { spkiPinFromPem } from './tls-pinning';
 const service = await startTestService();
 afterAll(service.close);
 const ask = (hosts: ServiceHost[], timeoutMs = 3000) =>
-  createAlbumService({ hosts: async () => hosts, deviceId: async () => 'd' }).ask('client/config', {
+  createAlbumService({ hosts: async () => hosts, deviceId: async () => 'd' }).ask('getClientConfig', {
     token: 'secret-token',
     timeoutMs,
   });

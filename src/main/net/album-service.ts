@@ -1,6 +1,12 @@
 import type { IncomingMessage } from 'node:http';
 import { request as httpsRequest, type Agent } from 'node:https';
 import { text } from 'node:stream/consumers';
+import {
+  albumServiceRequests,
+  type AnswerOf,
+  type ArgsOf,
+  type JsonRequestName,
+} from '#shared/album-service-requests';
 import { NEW_TOKEN_HEADER, SESSION_REFUSED_CODE, type Envelope } from '#shared/album-service-wire';
 import type { AuthResult } from '#shared/auth-types';
 import { resolveUpdatePlatform } from '#shared/update-platform';
@@ -12,18 +18,21 @@ const TIMEOUT_MS = 10_000;
 /** Far above any answer; one without an end would fill the memory. */
 const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
 
-export interface ServiceRequest {
-  method?: 'GET' | 'POST';
+export type ServiceRequest<Name extends JsonRequestName> = {
   token?: string;
-  query?: Record<string, string | number>;
-  body?: Record<string, unknown>;
   timeoutMs?: number;
-}
+} & (ArgsOf<Name> extends Record<string, never> ? { args?: undefined } : { args: ArgsOf<Name> });
+
+/** Left out where nothing in it is required. */
+export type RequestOptions<Request> = Partial<Request> extends Request ? [Request?] : [Request];
 
 /** The main process's one road to the album service. */
 export interface AlbumService {
   /** Never rejects. An answer that didn't come, or can't be read, is not ok and has no message. */
-  ask<Data = unknown>(path: string, request?: ServiceRequest): Promise<AuthResult<Data>>;
+  ask<Name extends JsonRequestName>(
+    name: Name,
+    ...request: RequestOptions<ServiceRequest<Name>>
+  ): Promise<AuthResult<AnswerOf<Name>>>;
 }
 
 export interface AlbumServiceOptions {
@@ -42,25 +51,31 @@ export function createAlbumService({ hosts, deviceId }: AlbumServiceOptions): Al
     return agent;
   }
 
-  async function send(path: string, options: ServiceRequest, signal: AbortSignal): Promise<IncomingMessage> {
-    const { method = 'GET', token, query = {}, body } = options;
+  async function send(
+    name: JsonRequestName,
+    token: string | undefined,
+    args: Record<string, unknown>,
+    signal: AbortSignal,
+  ): Promise<IncomingMessage> {
+    const { method } = albumServiceRequests[name];
+    const isGet = method === 'GET';
     const headers = {
       ...(token && { 'x-token': token }),
       'X-Client-Platform': 'desktop',
       'X-Platform': 'desktop',
       'X-OS-Platform': resolveUpdatePlatform(process.platform),
       'X-Device-ID': await deviceId(),
-      ...(body && { 'Content-Type': 'application/json' }),
+      ...(!isGet && { 'Content-Type': 'application/json' }),
     };
     let failure: unknown;
     for (const host of await hosts()) {
-      const url = new URL(path, host.address);
-      for (const [name, value] of Object.entries(query)) url.searchParams.set(name, String(value));
+      const url = new URL(pathOf(name, args), host.address);
+      if (isGet) for (const [key, value] of Object.entries(args)) url.searchParams.set(key, String(value));
       try {
         return await new Promise<IncomingMessage>((resolve, reject) => {
           httpsRequest(url, { method, headers, signal, agent: agentFor(host) }, resolve)
             .on('error', reject)
-            .end(body && JSON.stringify(body));
+            .end(isGet ? undefined : JSON.stringify(args));
         });
       } catch (error) {
         failure = error;
@@ -71,11 +86,12 @@ export function createAlbumService({ hosts, deviceId }: AlbumServiceOptions): Al
   }
 
   return {
-    async ask<Data>(path: string, request: ServiceRequest = {}): Promise<AuthResult<Data>> {
-      const signal = AbortSignal.timeout(request.timeoutMs ?? TIMEOUT_MS);
+    async ask<Name extends JsonRequestName>(name: Name, request?: ServiceRequest<Name>) {
+      const { token, args = {}, timeoutMs = TIMEOUT_MS } = request ?? {};
+      const signal = AbortSignal.timeout(timeoutMs);
       try {
-        const answer = await Promise.race([send(path, request, signal), aborted(signal)]);
-        const envelope = readEnvelope<Data>(await text(limited(answer)));
+        const answer = await Promise.race([send(name, token, args, signal), aborted(signal)]);
+        const envelope = readEnvelope<AnswerOf<Name>>(await text(limited(answer)));
         if (!envelope) throw new Error(`not an envelope, status ${answer.statusCode}`);
         const newToken = answer.headers[NEW_TOKEN_HEADER];
         return {
@@ -86,12 +102,17 @@ export function createAlbumService({ hosts, deviceId }: AlbumServiceOptions): Al
           ...(typeof newToken === 'string' && newToken && { newToken }),
         };
       } catch (error) {
-        console.error(`[album-service] ${path}:`, (error as Error).message);
+        console.error(`[album-service] ${albumServiceRequests[name].path}:`, (error as Error).message);
         return { ok: false };
       }
     },
   };
 }
+
+const pathOf = (name: JsonRequestName, args: Record<string, unknown>) =>
+  albumServiceRequests[name].path.replace(/:(\w+)/g, (_, arg: string) =>
+    encodeURIComponent(String(args[arg])),
+  );
 
 /** Leaving the loop ends the connection. */
 async function* limited(answer: AsyncIterable<Buffer>) {

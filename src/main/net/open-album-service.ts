@@ -23,10 +23,7 @@ export function openAlbumService(shell: DesktopShell, moduleFolder: string) {
 
   const hosts = () =>
     getAuthBaseUrls({ isPackaged: isPackaged(moduleFolder), env: process.env, startOwn: own.start });
-  let deviceId: Promise<string> | undefined;
-  const service = createAlbumService({
-    hosts,
-    deviceId: () => (deviceId ??= readDeviceId(join(data, 'device-id'))),
-  });
-  return { service, hosts };
+  let held: Promise<string> | undefined;
+  const deviceId = () => (held ??= readDeviceId(join(data, 'device-id')));
+  return { service: createAlbumService({ hosts, deviceId }), hosts, deviceId };
 }

@@ -3,7 +3,7 @@ import { extname, join } from 'node:path';
 import type { VersionCheck } from '#shared/album-service-wire';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import { APP_BUILD_NUMBER } from '#shared/build-info';
-import { buildCheckVersionUrl, resolveUpdatePlatform } from '#shared/update-platform';
+import { resolveUpdatePlatform } from '#shared/update-platform';
 import type { AppActionResult, UpdateDownloadChannel, UpdateOffer, UpdateStatus } from '#shared/update-types';
 import { isHttpsAddress } from '../net/external-url';
 import type { AlbumService } from '../net/album-service';
@@ -39,8 +39,13 @@ export function createUpdater(options: UpdaterOptions) {
 
   async function askForRelease() {
     show({ state: 'checking' });
-    const path = buildCheckVersionUrl('', resolveUpdatePlatform(process.platform), APP_BUILD_NUMBER);
-    const { ok, data, message } = await service.ask<VersionCheck>(path);
+    const { ok, data, message } = await service.ask('checkVersion', {
+      args: {
+        platform: resolveUpdatePlatform(process.platform),
+        buildNumber: APP_BUILD_NUMBER,
+        channel: 'stable',
+      },
+    });
     // The user may have taken the known offer meanwhile.
     if (hasDownload()) return;
     if (!ok || !data) return show({ state: 'error', message: message || '检查更新失败，请稍后重试', offer });

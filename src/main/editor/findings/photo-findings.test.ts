@@ -1,8 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { RAW_DECODE_DEFAULTS } from '#shared/editor-types';
 import type { FaceGeom } from '#shared/face-geom';
 import type { MattePlane } from '#shared/matte-types';
-import { clearMatteCache, matteCacheKey } from '../matte-cache';
+import { clearMatteCache } from '../matte-cache';
 import { FINDING_LONG_EDGE, finders, type Finder } from './finders';
 import { leaveOtherPhotos, openFindings } from './photo-findings';
 
@@ -48,21 +47,20 @@ test('a search ends when the last one who waits has gone on to another photo', a
   );
   finders.sky = { find };
   const underWay = (times: number) => vi.waitFor(() => expect(find).toHaveBeenCalledTimes(times));
-  const key = (sourcePath: string) => matteCacheKey({ sourcePath, ...RAW_DECODE_DEFAULTS, fileTag: '1:1' });
   const screen = {};
-  const file = openFindings(key('a'));
-  const shared = [openFindings(key('a'), {}, screen), file].map((owner) => owner.ensure(['sky'], whole));
+  const file = openFindings('a');
+  const shared = [openFindings('a', {}, screen), file].map((owner) => owner.ensure(['sky'], whole));
   await underWay(1);
   leaveOtherPhotos(screen, 'b');
   await Promise.all(shared);
   expect(file.known.sky).toEqual(plane(1));
 
-  const left = openFindings(key('b'), {}, screen);
+  const left = openFindings('b', {}, screen);
   const ended = left.ensure(['sky'], whole);
   await underWay(2);
   leaveOtherPhotos(screen, 'b');
   leaveOtherPhotos(screen, 'c');
-  const back = openFindings(key('b'), {}, screen);
+  const back = openFindings('b', {}, screen);
   await Promise.all([ended, back.ensure(['sky'], whole)]);
   expect([left.known.sky, left.failureOf('sky')]).toEqual([undefined, undefined]);
   expect([back.known.sky, find.mock.calls.length]).toEqual([plane(1), 3]);

@@ -9,13 +9,7 @@ import type { RgbFrame } from '#shared/pixel-frames';
 import { identifyDecode, photoKeyOf } from '../decode/decode-identity';
 import type { Samples } from '../decode/photo-codec';
 import { computeDragProxySize } from '../drag-proxy';
-import {
-  cachedFindings,
-  getCachedFinding,
-  setCachedFinding,
-  sourcePathOfKey,
-  type Found,
-} from '../matte-cache';
+import { cachedFindings, getCachedFinding, setCachedFinding, type Found } from '../matte-cache';
 import { identityOf } from '../session/identity';
 import { FINDING_LONG_EDGE, finders } from './finders';
 
@@ -32,12 +26,11 @@ interface Search {
 /** Those under way, by photo and finding: whoever needs the same thing meanwhile joins. */
 const searches = new Map<string, Search>();
 
-/** The owner has gone on to this photo. What nobody else waits for ends. */
-export function leaveOtherPhotos(owner: object, sourcePath: string) {
+/** The owner has gone on to the photo whose key begins like this. What nobody else waits for ends. */
+export function leaveOtherPhotos(owner: object, beginning: string) {
   for (const search of searches.values()) {
-    // Another decode of the same photo takes over what is under way.
-    if (sourcePathOfKey(search.photo) === sourcePath) continue;
-    if (!search.owners.delete(owner) || search.owners.size > 0) continue;
+    if (search.photo.startsWith(beginning) || !search.owners.delete(owner) || search.owners.size > 0)
+      continue;
     search.end.abort(new Error(SKY_MATTING_CANCELLED));
   }
 }

@@ -113,6 +113,9 @@ async function openNow(request: OpenRequest, stillCurrent: () => boolean): Promi
   }
 
   overtakenInARow = 0;
+  const photo = photoKeyOf(identity, preview);
+  // Developed differently, it is another one. A larger decode takes over what is being looked for.
+  leaveOtherPhotos(SCREEN, photo);
   const previewSessionId = mintSessionId(request.sourcePath);
   commitSession({
     ...request,
@@ -120,7 +123,7 @@ async function openNow(request: OpenRequest, stillCurrent: () => boolean): Promi
     previewSessionId,
     preview,
     sourceSize,
-    findings: openFindings(photoKeyOf(identity, preview), {}, SCREEN),
+    findings: openFindings(photo, {}, SCREEN),
     autoColorBase: null,
     stages: createStageCache(),
     lastReport: null,

@@ -1,4 +1,3 @@
-import { EDIT_SYNC_CATEGORIES } from '#shared/edit-sync';
 import type { LibraryPhoto } from '#shared/library-types';
 import { dropRecentPreviewFramesForPhoto } from '#shared/recent-preview-frame';
 import { failureText } from '../../lib/failure-text';
@@ -17,8 +16,7 @@ import { scheduleClearSyncStatus } from './status-line';
 export async function hasEditToLose({ id, path }: LibraryPhoto): Promise<boolean> {
   flushCurrentPhotoEdits();
   const [edit] = await Promise.all([loadPhotoEdit(id, path), loadDefaultParams()]);
-  const categories = EDIT_SYNC_CATEGORIES.map((category) => category.id);
-  return hasUnreadableEdit(id) || (edit !== null && isEditedIn(edit, categories));
+  return hasUnreadableEdit(id) || (edit !== null && isEditedIn(edit));
 }
 
 export interface ClearPhotoCacheOptions {

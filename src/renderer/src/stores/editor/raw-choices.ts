@@ -1,4 +1,4 @@
-import type { PhotoRawChoices } from '#shared/editor-types';
+import type { PhotoRawChoices, RawDecodeSource } from '#shared/editor-types';
 import type { GradeSnapshot } from '#shared/layered-color-grade';
 import { rawDecodeOptions } from '#shared/raw-decode-options';
 
@@ -13,6 +13,20 @@ export function completeRawChoices(record: PhotoRawChoices): Required<PhotoRawCh
   const { rawSource, rawWbMode, lensCorrect, denoiseMode } = rawDecodeOptions(record);
   return { rawSource, rawWbMode, lensCorrect, rawDenoiseMode: denoiseMode };
 }
+
+/** Photos that are developed even when the camera's own picture is asked for: it is too small, or there is none. */
+const alwaysDeveloped = new Set<string>();
+
+export function noteDecodeSource(photoId: string, asked: RawDecodeSource, used?: RawDecodeSource) {
+  if (asked === 'embedded' && used === 'libraw') alwaysDeveloped.add(photoId);
+}
+
+/** Whether the photo has to be decoded anew for these choices. */
+export const needsOtherDecode = (photoId: string, live: PhotoRawChoices, choices: PhotoRawChoices) =>
+  CHOICES.some((key) => {
+    if (key === 'rawSource' && alwaysDeveloped.has(photoId)) return false;
+    return choices[key] !== undefined && choices[key] !== live[key];
+  });
 
 /** For the step that takes them back: the record's choices that give way to others, and none besides. */
 export function replacedChoices(

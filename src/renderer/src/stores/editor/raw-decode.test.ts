@@ -234,3 +234,21 @@ test('a reset of everything leaves no RAW choice, and one step brings them back'
   expect(editor).toMatchObject({ ...choices, rawSource: 'libraw' });
   expect(developed()).toMatchObject({ rawSource: 'libraw', rawWbMode: 'tungsten', denoiseMode: 'strong' });
 });
+
+test('a photo that is developed whatever is asked for is reset without being developed again', async () => {
+  let opened = 0;
+  const { editor, calls, pass } = await startWithRaw({
+    'editor:openPreview': () => {
+      opened++;
+      const raw = { decodeSource: 'libraw', wbMode: 'as_shot' };
+      return { width: 6, height: 4, previewSessionId: 'own', raw } as never;
+    },
+  });
+  expect(editor.rawSource).toBe('libraw');
+  editor.setParam('exposure', 0.3);
+  await pass(500);
+  void editor.resetAllEdits();
+  await pass(50);
+  expect(editor).toMatchObject({ params: { exposure: 0 }, syncStatusMessage: '已重置全部修图效果' });
+  expect([opened, calls]).toEqual([1, []]);
+});

@@ -4,11 +4,11 @@ import { createLocalApi } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
 import type { CloudLinkSnapshot, CloudTransferItem, PhotoMetaItem } from '#shared/cloud-link-types';
 import type { LibraryPhoto, ProjectRecord } from '#shared/library-types';
-import { useAlbumProgress } from './album-progress';
-import { useAuthStore } from './auth';
-import { useCloudLinkStore } from './cloud-link';
-import { useLibraryStore } from './library';
-import { useWorkspaceStore } from './workspace';
+import { useAlbumProgress } from '../album-progress';
+import { useAuthStore } from '../auth';
+import { useCloudLinkStore } from '.';
+import { useLibraryStore } from '../library';
+import { useWorkspaceStore } from '../workspace';
 
 vi.stubGlobal('localStorage', { getItem: () => null, setItem() {}, removeItem() {} });
 

@@ -1,0 +1,34 @@
+import type { AlbumChangeStamp, AlbumWriteAnswer } from '#shared/cloud-album-types';
+import type { Outcome } from './ask';
+
+/** By album, the write that the next one waits for. */
+const lastWrites = new Map<number, Promise<unknown>>();
+/** By album, what became of each stamp through this page's own writes. */
+const successors = new Map<number, Map<AlbumChangeStamp, AlbumChangeStamp>>();
+
+/**
+ * Changes of an album's own record, its media and its theme included, go out one by one. `readAt` is the stamp
+ * under which the caller read the values that it changes; what this page has written since doesn't make them
+ * old, but what another client has does, however freshly another screen may have read the album.
+ */
+export function writeAlbum(
+  albumId: number,
+  readAt: AlbumChangeStamp | undefined,
+  write: (expectedUpdatedAt?: AlbumChangeStamp) => Promise<Outcome<AlbumWriteAnswer | undefined>>,
+) {
+  const before = lastWrites.get(albumId);
+  const work = (async () => {
+    await before?.catch(() => {});
+    const known = successors.get(albumId) ?? new Map<AlbumChangeStamp, AlbumChangeStamp>();
+    let expected = readAt;
+    while (expected !== undefined && known.has(expected)) expected = known.get(expected);
+    const answer = await write(expected);
+    const next = answer.ok ? answer.data?.updatedAt : undefined;
+    if (expected !== undefined && next !== undefined && next !== expected) {
+      successors.set(albumId, known.set(expected, next));
+    }
+    return answer;
+  })();
+  lastWrites.set(albumId, work);
+  return work;
+}

@@ -1,0 +1,186 @@
+import type {
+  AlbumListScope,
+  CloudAlbumSummary,
+  CloudLinkSnapshot,
+  CloudTransferItem,
+  CloudUploadJob,
+} from '#shared/cloud-link-types';
+import { fileNameOf } from '#shared/photo-files';
+import { toIpcSafe } from '../../lib/ipc-clone';
+import { storeFlag } from '../../lib/stored-value';
+import { useAuthStore } from '../auth';
+import { useLibraryStore } from '../library';
+import { ask, read, telling, whileBusy, write, writeForData } from './ask';
+import { EXPORT_AND_UPLOAD_KEY, forgetAlbums, state, uploadedNameSet } from './state';
+
+const MAX_TRANSFERS = 200;
+
+type Album = Pick<CloudAlbumSummary, 'albumId' | 'albumName'>;
+
+let subscriptions: (() => void)[] = [];
+
+export async function bootstrap() {
+  teardownListeners();
+  const auth = useAuthStore();
+  if (auth.token) await syncToken();
+  await refresh();
+  subscriptions = [
+    api.cloudLink.onSnapshot(applySnapshot),
+    api.cloudLink.onTransferUpdated(mergeTransfer),
+    api.cloudLink.onDownloaded(({ paths }) => void addDownloaded(paths)),
+    api.cloudLink.onUploaded(({ fileNames }) => mergeUploaded(fileNames)),
+    api.cloudLink.onNewToken((token) => auth.applyNewToken(token)),
+    api.cloudLink.onUnauthorized(() => {
+      state.message = '登录已失效，请重新登录后继续云空间联动';
+      auth.clearLocalSession();
+    }),
+  ];
+}
+
+export function teardownListeners() {
+  for (const unsubscribe of subscriptions) unsubscribe();
+  subscriptions = [];
+}
+
+export async function syncToken() {
+  await api.cloudLink.setToken?.(useAuthStore().token);
+}
+
+export async function refresh() {
+  applySnapshot(await api.cloudLink.getSnapshot());
+}
+
+function applySnapshot(snapshot: CloudLinkSnapshot) {
+  state.snapshot = snapshot;
+}
+
+function mergeTransfer(item: CloudTransferItem) {
+  const { snapshot } = state;
+  if (!snapshot) return;
+  const isKnown = snapshot.transferItems.some(({ id }) => id === item.id);
+  const items = isKnown
+    ? snapshot.transferItems.map((held) => (held.id === item.id ? item : held))
+    : [item, ...snapshot.transferItems];
+  applySnapshot({ ...snapshot, transferItems: items.slice(0, MAX_TRANSFERS) });
+}
+
+async function addDownloaded(paths: string[]) {
+  if (paths.length === 0) return;
+  try {
+    await useLibraryStore().addPathsFromDrop(paths);
+  } catch (error) {
+    console.error('[cloud-link] import downloaded paths failed', error);
+  }
+}
+
+function mergeUploaded(fileNames: string[]) {
+  const { snapshot } = state;
+  if (!snapshot) return;
+  const uploadedFileNames = [...new Set([...snapshot.uploadedFileNames, ...fileNames])];
+  if (uploadedFileNames.length > snapshot.uploadedFileNames.length) {
+    applySnapshot({ ...snapshot, uploadedFileNames });
+  }
+}
+
+export function openPanel() {
+  state.panelOpen = true;
+  refresh().catch((error) => console.error('[cloud-link] the link state could not be read:', error));
+  void loadAlbums();
+}
+
+export function closePanel() {
+  state.panelOpen = false;
+}
+
+export function setExportAndUpload(on: boolean) {
+  state.exportAndUpload = on;
+  storeFlag(EXPORT_AND_UPLOAD_KEY, on);
+}
+
+/** The outcome is in `albums`, `albumsStatus` and `message`. */
+export async function loadAlbums(scope: AlbumListScope = 'manual'): Promise<void> {
+  const auth = useAuthStore();
+  if (!auth.isLoggedIn) return forgetAlbums();
+  const session = auth.sessionNumber;
+  state.albumsStatus = 'loading';
+  state.message = null;
+  const answer = await read((token) => api.cloudLink.listAlbums(token, scope), '获取相册失败');
+  if (session !== auth.sessionNumber) return;
+  if (answer.ok) {
+    state.albums = answer.data;
+    state.albumsStatus = 'ready';
+  } else {
+    state.albumsStatus = 'error';
+    state.message = answer.message;
+  }
+}
+
+export async function bindAlbum({ albumId, albumName }: Album, downloadDir?: string): Promise<boolean> {
+  if (!useAuthStore().isLoggedIn) return false;
+  state.message = null;
+  const answer = await writeForData(
+    (token) => api.cloudLink.bindAlbum({ token, albumId, albumName, downloadDir }),
+    '绑定失败',
+  );
+  if (!answer.ok) return false;
+  applySnapshot(answer.data);
+  state.message = `已绑定「${albumName}」`;
+  return true;
+}
+
+/** Without a chosen folder, the album's own one takes its originals. */
+export async function pickAndBind(album: Album): Promise<boolean> {
+  const folder = await api.cloudLink.pickDownloadDir(album.albumName);
+  return bindAlbum(album, folder ?? undefined);
+}
+
+export async function unbindAlbum(): Promise<void> {
+  const { data } = await api.cloudLink.unbindAlbum();
+  if (data) applySnapshot(data);
+  state.message = '已解除相册绑定';
+}
+
+export async function setEnabled(on: boolean): Promise<boolean> {
+  const answer = await writeForData((token) => api.cloudLink.setEnabled(token, on), '切换失败');
+  if (!answer.ok) return false;
+  applySnapshot(answer.data);
+  state.message = on ? '云空间联动已开启' : '云空间联动已关闭';
+  return true;
+}
+
+export async function pollNow(): Promise<void> {
+  const answer = await write((token) => api.cloudLink.pollNow(token), '轮询失败');
+  if (!answer.ok) return;
+  if (answer.data) applySnapshot(answer.data);
+  state.message = '已立即同步一次';
+}
+
+/** Takes the id of a transfer that failed. */
+export async function retry(itemId: string): Promise<void> {
+  const answer = await telling(ask((token) => api.cloudLink.retry(token, itemId), '重试失败'));
+  if (answer.ok && answer.data) applySnapshot(answer.data);
+}
+
+/** To the bound album. True when every photo went up. */
+export async function uploadExportedPaths(jobs: CloudUploadJob[]): Promise<boolean> {
+  const albumId = state.snapshot?.binding?.albumId;
+  if (!albumId || jobs.length === 0) return false;
+  return whileBusy(async () => {
+    const call = (token: string) => api.cloudLink.upload(token, albumId, toIpcSafe(jobs));
+    const answer = await telling(ask(call, '上传失败'));
+    if (!answer.ok) return false;
+    const { succeeded = 0, failed = 0 } = answer.data ?? {};
+    const texts = [
+      succeeded > 0 && `已回传 ${succeeded} 张到美颜无水印`,
+      failed > 0 && `${failed} 张上传失败`,
+    ];
+    state.message = texts.filter(Boolean).join('，') || '上传完成';
+    await refresh();
+    return failed === 0;
+  });
+}
+
+export const isUploadedFileName = (fileName: string): boolean => uploadedNameSet.value.has(fileName);
+
+/** Takes a path or a file name. */
+export const isPhotoUploaded = (photo: string): boolean => isUploadedFileName(fileNameOf(photo));

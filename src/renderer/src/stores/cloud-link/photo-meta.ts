@@ -1,0 +1,58 @@
+import { photoNameKey } from '#shared/album-photo-names';
+import type {
+  CategoryMove,
+  CategoryMoveAnswer,
+  PhotoMetaItem,
+  PhotoMetaUpdate,
+} from '#shared/cloud-link-types';
+import { toIpcSafe } from '../../lib/ipc-clone';
+import { askForData, read, telling, told, whileBusy, writeForData, type Told } from './ask';
+import { state } from './state';
+
+const PAGE_SIZE = 100;
+const MAX_PAGES = 20;
+
+export const photoMetaMap = (albumId: number): ReadonlyMap<string, PhotoMetaItem> =>
+  state.photoMetaByAlbum.get(albumId) ?? new Map();
+
+/** What was known of the album stays when a page fails. */
+export async function loadPhotoMeta(albumId: number, { includeHidden = true } = {}) {
+  const items: PhotoMetaItem[] = [];
+  let total = Infinity;
+  for (let page = 1; items.length < total && page <= MAX_PAGES; page++) {
+    const query = { page, pageSize: PAGE_SIZE, includeHidden };
+    const answer = await read(
+      (token) => api.cloudLink.listPhotoMeta(token, albumId, query),
+      '加载元数据失败',
+    );
+    if (!answer.ok) return { ...answer, items: [] };
+    items.push(...answer.data.list);
+    total = answer.data.total;
+    if (answer.data.list.length === 0) break;
+  }
+  const byName = new Map(items.map((item) => [photoNameKey(item.fileName), item]));
+  state.photoMetaByAlbum = new Map(state.photoMetaByAlbum).set(albumId, byName);
+  return { ok: true, message: 'ok', items };
+}
+
+export function batchUpdatePhotoMeta(update: PhotoMetaUpdate): Promise<Told<{ updated: number }>> {
+  return whileBusy(async () => {
+    const call = (token: string) => api.cloudLink.batchUpdatePhotoMeta(token, toIpcSafe(update));
+    const answer = await telling(askForData(call, '更新失败'));
+    if (!answer.ok) return answer;
+    await loadPhotoMeta(update.albumId);
+    state.message = `已更新 ${answer.data.updated} 张`;
+    return told(answer, state.message, ({ updated }) => ({ updated }));
+  });
+}
+
+export async function moveToCategory(move: CategoryMove): Promise<Told<{ result: CategoryMoveAnswer }>> {
+  const answer = await writeForData(
+    (token) => api.cloudLink.moveToCategory(token, toIpcSafe(move)),
+    '移动到分类失败',
+  );
+  if (!answer.ok) return answer;
+  const { moved, skipped } = answer.data;
+  state.message = `已移动 ${moved} 个文件${skipped > 0 ? `（跳过 ${skipped}）` : ''}`;
+  return told(answer, state.message, (result) => ({ result }));
+}

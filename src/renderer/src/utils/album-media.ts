@@ -1,0 +1,50 @@
+import type { AlbumMediaSlots, CloudAlbumDetail } from '#shared/cloud-album-types';
+import { PRODUCT_SETTINGS } from '#shared/product-settings';
+
+export const emptyAlbumMediaSlots = (): AlbumMediaSlots => ({
+  isOpenScreen: false,
+  openScreenImage: '',
+  hasPrefaceImage: false,
+  prefaceMediaType: 'image',
+  prefaceImage: '',
+  prefaceVideoKey: '',
+  hasShareCover: false,
+  shareCoverImage: '',
+});
+
+export const officialDefaultAlbumMediaSlots = (): AlbumMediaSlots => ({
+  ...emptyAlbumMediaSlots(),
+  ...PRODUCT_SETTINGS.officialAlbumMedia,
+  isOpenScreen: true,
+  hasPrefaceImage: true,
+  hasShareCover: true,
+});
+
+/** Media that are there are shown, whatever the album's flags say. */
+export function albumMediaDetailToSlots(detail: CloudAlbumDetail): AlbumMediaSlots {
+  const openScreenImage = detail.openScreenImage.trim();
+  const prefaceImage = detail.prefaceImage.trim();
+  const prefaceVideoKey = detail.prefaceVideo.trim();
+  const shareCoverImage = detail.shareCoverImage.trim();
+  const isVideo = detail.prefaceMediaType === 'video' || (prefaceVideoKey !== '' && prefaceImage === '');
+  return {
+    isOpenScreen: detail.isOpenScreen || openScreenImage !== '',
+    openScreenImage,
+    hasPrefaceImage: detail.hasPrefaceImage || prefaceImage !== '' || prefaceVideoKey !== '',
+    prefaceMediaType: isVideo ? 'video' : 'image',
+    prefaceImage,
+    prefaceVideoKey,
+    hasShareCover: detail.hasShareCover || shareCoverImage !== '',
+    shareCoverImage,
+    updatedAt: detail.updatedAt,
+  };
+}
+
+/** The share cover is not part of an album's face. */
+export function albumMediaHasFace(slots: AlbumMediaSlots): boolean {
+  const preface = slots.prefaceMediaType === 'video' ? slots.prefaceVideoKey : slots.prefaceImage;
+  return (
+    (slots.isOpenScreen && slots.openScreenImage.trim() !== '') ||
+    (slots.hasPrefaceImage && preface.trim() !== '')
+  );
+}
