@@ -5,7 +5,7 @@ import type { AiAesthetic } from '#shared/layered-color-grade';
 import type { FullResFrame, RgbFrame } from '#shared/pixel-frames';
 import type { ProcessParams } from '#shared/process-params';
 import { paramsWithoutBakedRawWb } from '#shared/raw-wb-kelvin';
-import { neededFindings } from '#shared/stages';
+import { neededFindings, stageEntry } from '#shared/stages';
 import { framePicture, newFrame } from '#pellux-native';
 import { safetyProfileForStatelessExport } from './color-grade-safety';
 import { frameMemory, holdExportMemory, measureRoom, takeRgba } from './export/memory';
@@ -74,9 +74,7 @@ async function readFramed(
 }
 
 export const needsBeautySkin = (params: Partial<ProcessParams>): boolean =>
-  (['skinWhitenStrength', 'skinRosyStrength', 'skinRetouchStrength'] as const).some(
-    (key) => (params[key] ?? 0) > 0,
-  );
+  stageEntry('retouch').hasWork(params) || stageEntry('whiten').hasWork(params);
 
 /** Which masks of people the colours and the skin of an export ask for. */
 export function maskNeedsForFullExport(params: Partial<ProcessParams>) {

@@ -40,17 +40,22 @@ const DRAG_PX = 3;
  * the same button again for the next one. A slider that was only clicked has been chosen for the keyboard.
  */
 export function keepKeysWithPhotos() {
-  let press: { x: number; y: number } | null = null;
-  useEventListener(window, 'pointerdown', ({ x, y }) => (press = { x, y }), { capture: true });
-  useEventListener(window, 'keydown', () => (press = null), { capture: true });
+  let press = { x: 0, y: 0 };
+  let byMouse = false;
+  const notePress = ({ x, y }: PointerEvent) => {
+    press = { x, y };
+    byMouse = true;
+  };
+  useEventListener(window, 'pointerdown', notePress, { capture: true });
+  useEventListener(window, 'keydown', () => (byMouse = false), { capture: true });
   useEventListener(window, 'pointerup', ({ x, y }) => {
     const { activeElement } = document;
-    const dragged = press !== null && Math.hypot(x - press.x, y - press.y) > DRAG_PX;
+    const dragged = Math.hypot(x - press.x, y - press.y) > DRAG_PX;
     if (dragged || !activeElement?.matches('[role="slider"]')) release(activeElement);
   });
   // A list that closes hands the focus to its button.
   useEventListener(window, 'focusin', ({ target, relatedTarget }) => {
-    if (press && relatedTarget instanceof Element && relatedTarget.closest('.ui-popup')) release(target);
+    if (byMouse && relatedTarget instanceof Element && relatedTarget.closest('.ui-popup')) release(target);
   });
 }
 
