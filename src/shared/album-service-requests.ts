@@ -219,3 +219,12 @@ export type ArgsOf<Name extends RequestName> = NonNullable<Requests[Name]['args'
 export type AnswerOf<Name extends RequestName> =
   Requests[Name] extends Row<string, infer _Args, infer Answer, boolean> ? Answer : never;
 export type IsOpen<Name extends RequestName> = Requests[Name]['isOpen'];
+
+/** The arguments of a GET travel in it. `base` ends in "/". */
+export function requestAddress(name: RequestName, args: Record<string, unknown>, base: string): string {
+  const { method, path } = albumServiceRequests[name];
+  const written = (arg: string) => encodeURIComponent(String(args[arg]));
+  const address = base + path.replace(/:(\w+)/g, (_, arg: string) => written(arg));
+  const query = method === 'GET' ? Object.keys(args).map((arg) => `${arg}=${written(arg)}`) : [];
+  return query.length > 0 ? `${address}?${query.join('&')}` : address;
+}

@@ -1,3 +1,5 @@
+import { requestAddress } from './album-service-requests';
+
 export type UpdatePlatform = 'mac' | 'windows' | 'linux';
 
 /** What the album service calls a system. */
@@ -5,3 +7,11 @@ export function resolveUpdatePlatform(platform: string): UpdatePlatform {
   if (platform === 'darwin') return 'mac';
   return platform === 'win32' ? 'windows' : 'linux';
 }
+
+/** `baseUrl` ends in "/". */
+export const buildCheckVersionUrl = (
+  baseUrl: string,
+  platform: UpdatePlatform,
+  buildNumber: number,
+  channel = 'stable',
+): string => requestAddress('checkVersion', { platform, buildNumber, channel }, baseUrl);

@@ -3,6 +3,7 @@ import { request as httpsRequest, type Agent } from 'node:https';
 import { text } from 'node:stream/consumers';
 import {
   albumServiceRequests,
+  requestAddress,
   type AnswerOf,
   type ArgsOf,
   type JsonRequestName,
@@ -69,8 +70,7 @@ export function createAlbumService({ hosts, deviceId }: AlbumServiceOptions): Al
     };
     let failure: unknown;
     for (const host of await hosts()) {
-      const url = new URL(pathOf(name, args), host.address);
-      if (isGet) for (const [key, value] of Object.entries(args)) url.searchParams.set(key, String(value));
+      const url = requestAddress(name, args, host.address);
       try {
         return await new Promise<IncomingMessage>((resolve, reject) => {
           httpsRequest(url, { method, headers, signal, agent: agentFor(host) }, resolve)
@@ -108,11 +108,6 @@ export function createAlbumService({ hosts, deviceId }: AlbumServiceOptions): Al
     },
   };
 }
-
-const pathOf = (name: JsonRequestName, args: Record<string, unknown>) =>
-  albumServiceRequests[name].path.replace(/:(\w+)/g, (_, arg: string) =>
-    encodeURIComponent(String(args[arg])),
-  );
 
 /** Leaving the loop ends the connection. */
 async function* limited(answer: AsyncIterable<Buffer>) {

@@ -14,7 +14,7 @@ import { flushCurrentPhotoEdits } from './edit-cache';
 import { isEditedIn } from './edited-categories';
 import { fittedToPhoto, geometryForOthers } from './framing';
 import { captureLiveEdit, editedPhoto, liveDisplay, liveParams } from './live-edit';
-import { cachedPhotoEdit, loadPhotoEdit, rememberPhotoEdit } from './photo-edit-cache';
+import { cachedPhotoEdit, loadPhotoEdit, readFirst, rememberPhotoEdit } from './photo-edit-cache';
 import { layersFromCachedEdit } from './photo-edit-record';
 import { rawChoicesOf } from './raw-choices';
 import { renderEdit } from './render-schedule';
@@ -102,13 +102,15 @@ export async function countEditsWipedBySync(
 }
 
 /** Has them read a few at a time. */
-async function forEachEdit(photoIds: readonly string[], use: (photoId: string) => void) {
+function forEachEdit(photoIds: readonly string[], use: (photoId: string) => void) {
   const { photosById } = useLibraryStore();
-  for (let start = 0; start < photoIds.length; start += READS_AT_ONCE) {
-    const some = photoIds.slice(start, start + READS_AT_ONCE);
-    await Promise.all(some.map((photoId) => loadPhotoEdit(photoId, photosById.get(photoId)?.path)));
-    some.forEach(use);
-  }
+  return readFirst(async () => {
+    for (let start = 0; start < photoIds.length; start += READS_AT_ONCE) {
+      const some = photoIds.slice(start, start + READS_AT_ONCE);
+      await Promise.all(some.map((photoId) => loadPhotoEdit(photoId, photosById.get(photoId)?.path)));
+      some.forEach(use);
+    }
+  });
 }
 
 export async function syncCurrentEditToPhotoIds(

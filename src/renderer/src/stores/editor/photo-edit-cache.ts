@@ -64,16 +64,32 @@ export function schedulePersistPhotoEdit(photoId: string) {
 const MAX_WRITES_AT_ONCE = 8;
 const due: string[] = [];
 let writing = 0;
+let readers = 0;
 
 function persistWhenDue(photoId: string) {
   due.push(photoId);
-  if (writing < MAX_WRITES_AT_ONCE) void persistDue();
+  persistDue();
 }
 
-async function persistDue() {
-  writing++;
-  for (let next = due.pop(); next !== undefined; next = due.pop()) await persistPhotoEditNow(next);
-  writing--;
+function persistDue() {
+  while (due.length > 0 && writing < (readers > 0 ? 1 : MAX_WRITES_AT_ONCE)) {
+    writing++;
+    void persistPhotoEditNow(due.pop()!).then(() => {
+      writing--;
+      persistDue();
+    });
+  }
+}
+
+/** For work that reads many edits while the user waits: writes at the same time would make it several times as long. */
+export async function readFirst(work: () => Promise<void>) {
+  readers++;
+  try {
+    await work();
+  } finally {
+    readers--;
+    persistDue();
+  }
 }
 
 /** Answers whether the file holds the photo's newest edit now. */
