@@ -1,14 +1,13 @@
 /** The model files that ship with the application, and whether they are here. Uses Node alone. */
 import { createHash } from 'node:crypto';
-import { createReadStream, readFileSync } from 'node:fs';
-import { pipeline } from 'node:stream/promises';
+import { createReadStream, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
 import { fileURLToPath } from 'node:url';
 
-const project = dirname(dirname(dirname(fileURLToPath(import.meta.url))));
+export const root = dirname(dirname(dirname(fileURLToPath(import.meta.url))));
 
-/** `root` is another project's folder in tests. */
-export function readManifest(root = project) {
+export function readManifest() {
   const { models } = JSON.parse(readFileSync(join(root, 'resources/ci-models.manifest.json'), 'utf8'));
   return models.map((model) => ({ ...model, file: join(root, model.path) }));
 }
@@ -31,5 +30,16 @@ export async function faultOf({ file, sha256, id }) {
     return null;
   } catch (error) {
     return error.code === 'ENOENT' ? 'missing' : error.message;
+  }
+}
+
+/** Gives a finished file its place, if it is the right one. */
+export async function putInPlace(finished, { file, sha256, id }) {
+  try {
+    await verifySha(finished, sha256, id);
+    mkdirSync(dirname(file), { recursive: true });
+    renameSync(finished, file);
+  } finally {
+    rmSync(finished, { force: true });
   }
 }
