@@ -18,6 +18,14 @@ interface Trial {
   memory: number | null;
 }
 
+/** What all of the vision runtime's models have in common. */
+interface VisionTask {
+  createFromOptions(
+    runtime: object,
+    options: object,
+  ): Promise<Record<'detect' | 'segment', ((picture: HTMLImageElement) => { close?(): void }) | undefined>>;
+}
+
 const PICTURE = resolve('resources/icon.png');
 const VISION = resolve('node_modules/@mediapipe/tasks-vision');
 
@@ -129,7 +137,7 @@ async function memoryOf(page: Page): Promise<number | null> {
 }
 
 async function tryInPage(task: string) {
-  const { vision } = globalThis as never;
+  const { vision } = globalThis as unknown as { vision: Record<string, VisionTask> };
   const runtime = {
     wasmLoaderPath: '/wasm/vision_wasm_internal.js',
     wasmBinaryPath: '/wasm/vision_wasm_internal.wasm',
@@ -141,7 +149,7 @@ async function tryInPage(task: string) {
   const model = await vision[task].createFromOptions(runtime, {
     baseOptions: { modelAssetPath: '/model', delegate: 'CPU' },
   });
-  const look = () => (model.detect ? model.detect(picture) : model.segment(picture)).close?.();
+  const look = () => (model.detect?.(picture) ?? model.segment?.(picture))?.close?.();
   look();
   const first = performance.now();
   look();
