@@ -3,16 +3,15 @@ import { join, sep } from 'node:path';
 import type { SchemeHandler } from '#shell/port';
 
 /** `pellux-asset://mediapipe/...`: the page's vision runtime and its models, and nothing beside them. */
-export function serveAssets(resources: string): SchemeHandler {
-  const root = join(resources, 'mediapipe');
+export function serveAssets(folders: readonly string[]): SchemeHandler {
   return async ({ url }) => {
-    const path = assetPath(root, url);
-    if (!path) return { status: 403 };
-    try {
-      return { status: 200, body: await readFile(path) };
-    } catch {
-      return { status: 404 };
+    for (const folder of folders) {
+      const path = assetPath(join(folder, 'mediapipe'), url);
+      if (!path) return { status: 403 };
+      const body = await readFile(path).catch(() => null);
+      if (body) return { status: 200, body };
     }
+    return { status: 404 };
   };
 }
 

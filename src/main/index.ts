@@ -9,6 +9,7 @@ import { hasPackagedUpdateFeed, resolveUpdateDownloadChannel } from '#shared/upd
 import { openDesktopShell } from '#shell/index';
 import { version } from '../../package.json';
 import { aiRuntimeHandlers } from './ai/handlers';
+import { modelFolders } from './ai/model-files';
 import { appHandlers } from './app-handlers';
 import { serveAssets } from './asset-scheme';
 import { authHandlers } from './auth/handlers';
@@ -33,7 +34,6 @@ import {
   resolvePackagedPreload,
   resolvePackagedRenderer,
 } from './packaged-out-path';
-import { resourcesDir } from './resources-dir';
 import { secretText } from './secret-text';
 import { createUpdater } from './update/updater';
 
@@ -84,7 +84,7 @@ bridge.serve(authHandlers({ service, session, hosts, shell }));
 bridge.serve(cloudLinkHandlers({ service, session, shell, deviceId }));
 shell.onExit(turnsDone);
 
-shell.serveScheme('pellux-asset', serveAssets(resourcesDir));
+shell.serveScheme('pellux-asset', serveAssets(modelFolders()));
 shell.serveScheme('pellux-thumb', serveThumbnails(thumbRegistry, thumbFolder));
 
 const window = await shell.openWindow({

@@ -1,16 +1,25 @@
 import type { BodyPoseGeom } from './body-pose';
+import type { FaceBox } from './face-box';
 import type { FaceGeom } from './face-geom';
-import type { ClothingMatte, MattePlane, SkinAlphaGridLike } from './matte-types';
+import type { ClothingMatte, MattePlane, PersonParts, SkinAlphaGridLike } from './matte-types';
+import type { FaceReshapePersonGroup } from './process-params';
 
 /**
  * What can be found in a photo. All of it lies on the whole photo as it was decoded, never on a frame of it: a turn,
  * a crop or a smaller preview changes none of it.
  */
 export interface FindingKinds {
+  /** Those that show enough of themselves for a mesh; an edit names them by their place in this list. */
   faces: readonly FaceGeom[];
+  /** All of them, in profile too, largest first: what the tools go by where a face has no mesh. */
+  faceBoxes: readonly FaceBox[];
+  /** Whose face it is, by the face's place in the list, as decimal text. */
+  faceGroups: Readonly<Record<string, FaceReshapePersonGroup>>;
   pose: BodyPoseGeom;
   person: MattePlane;
+  parts: PersonParts;
   sky: MattePlane;
+  /** The one grid that the skin tools use, for the screen as for files. */
   skin: SkinAlphaGridLike;
   clothing: ClothingMatte;
 }

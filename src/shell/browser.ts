@@ -183,6 +183,8 @@ function browserArguments(
     '--disable-renderer-backgrounding',
     // The browser refuses to run its sandbox as root; the second flag keeps it from warning about the first.
     ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
+    // The vision runtime needs WebGL, which a visible window has only with a graphics card, or with this.
+    '--enable-unsafe-swiftshader',
     // For work on the page itself.
     ...(process.env.PELLUX_DEVTOOLS === '1' ? ['--auto-open-devtools-for-tabs'] : []),
     ...(isHeadless ? ['--headless'] : []),

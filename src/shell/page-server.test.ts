@@ -1,12 +1,13 @@
 import { once } from 'node:events';
 import { connect } from 'node:net';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
 import { startPageServer } from './page-server';
 import { createSchemes } from './schemes';
 
-const server = await startPageServer(import.meta.filename, createSchemes());
+const server = await startPageServer(join(import.meta.dirname, '../renderer/index.html'), createSchemes());
 afterAll(server.close);
 const { origin, secret } = server;
 const { host, hostname, port } = new URL(origin);

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { stat } from 'node:fs/promises';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { readFile, stat } from 'node:fs/promises';
+import { createServer, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { dirname, join, sep } from 'node:path';
 import type { Duplex } from 'node:stream';
@@ -35,6 +35,7 @@ export interface PageServer {
 export async function startPageServer(page: string, schemes: Schemes): Promise<PageServer> {
   const secret = randomBytes(32).toString('hex');
   const folder = dirname(page);
+  const scriptHeaders = { 'content-security-policy': workerPolicy(await readFile(page, 'utf8')) };
   let storage: PageAreas | null = null;
   let openDoor = () => {};
   let mayEnter: Promise<void>;
@@ -80,7 +81,8 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
       await sendFile(response, page);
     } else {
       const path = join(folder, decodeURIComponent(pathname));
-      if (path.startsWith(folder + sep)) await sendFile(response, path);
+      const headers = path.endsWith('.js') ? scriptHeaders : {};
+      if (path.startsWith(folder + sep)) await sendFile(response, path, headers);
       else refuse(response, 403);
     }
   }
@@ -160,7 +162,17 @@ function refuse(response: ServerResponse, status: number) {
   response.writeHead(status).end();
 }
 
-async function sendFile(response: ServerResponse, path: string) {
+/**
+ * A page's policy doesn't bind its workers, which could send a photo anywhere: each gets it with its script. The
+ * vision runtime comes to them by blob addresses.
+ */
+function workerPolicy(page: string): string {
+  const policy = /http-equiv="Content-Security-Policy"\s+content="([^"]+)"/.exec(page)?.[1];
+  if (!policy) throw new Error('the page has no content security policy');
+  return policy.replace(/(script-src|connect-src)[^;]*/g, '$& blob:');
+}
+
+async function sendFile(response: ServerResponse, path: string, headers: OutgoingHttpHeaders = {}) {
   const size = await stat(path).then(
     (found) => (found.isFile() ? found.size : null),
     () => null,
@@ -170,6 +182,7 @@ async function sendFile(response: ServerResponse, path: string) {
     'content-type': contentTypeOf(path),
     'content-length': size,
     'cache-control': 'no-cache',
+    ...headers,
   });
   await pipeline(createReadStream(path), response);
 }

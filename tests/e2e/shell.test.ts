@@ -1,7 +1,8 @@
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises';
-import { request } from 'node:http';
+import { createServer, request } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -12,6 +13,7 @@ import { buildShellPage } from '../support/shell-page/build';
 
 /** The test page's preload script shows it to the page. */
 declare const shellPage: ShellPage;
+declare const startWorker: () => Worker;
 
 let entry: string;
 beforeAll(async () => {
@@ -74,6 +76,29 @@ describe('an open window', () => {
       module: '[object WebAssembly.Module]',
       missing: 404,
     });
+  });
+
+  test('lets its workers load scripts of their own making, and send nothing to other places', async () => {
+    let asked = 0;
+    const other = createServer((_, response) => {
+      asked++;
+      response.writeHead(200, { 'access-control-allow-origin': '*' }).end();
+    }).listen(0, '127.0.0.1');
+    await once(other, 'listening');
+    const seen = await app.page.evaluate(
+      (address) =>
+        new Promise((resolve) => {
+          const worker = startWorker();
+          worker.onmessage = ({ data }) => resolve(data);
+          worker.postMessage(address);
+        }),
+      `http://127.0.0.1:${(other.address() as AddressInfo).port}/`,
+    );
+    expect({ seen, asked }).toEqual({
+      seen: { blobScript: true, blobData: true, elsewhere: false },
+      asked: 0,
+    });
+    other.close();
   });
 
   test('knows the paths of dropped and picked files at once', async () => {

@@ -41,6 +41,9 @@ export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
     'editor:setSkinAlpha': session.setSkinAlpha,
     'editor:setFaceGeoms': session.setFaceGeoms,
     'editor:setBodyPose': session.setBodyPose,
+    'editor:detectFaceBoxes': session.detectFaceBoxes,
+    'editor:findSkin': session.findSkin,
+    'editor:classifyFaceGroups': session.classifyFaceGroups,
     'editor:prefetchHairMatte': session.prefetchHairMatte,
     'editor:prefetchSkyMatte': session.prefetchSkyMatte,
     'editor:runAutoColor'(previewSessionId) {

@@ -47,6 +47,7 @@ describe('the inference runtime', () => {
     expect(loader.loadOnnxRuntime()).toBeNull();
     expect(isOrtNativeLoadError(loader.getOnnxRuntimeLoadError())).toBe(true);
     expect(() => loader.getOrt()).toThrow(/^AI 一键调色暂时不可用：推理库未能加载。$/);
+    expect(() => loader.getOrt()).toThrow(expect.objectContaining({ code: 'AI_RUNTIME_MISSING' }));
     rmSync(folder, { recursive: true });
   });
 

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { createRequire } from 'node:module';
 import { delimiter, dirname, join } from 'node:path';
 import type * as Ort from 'onnxruntime-node';
+import { classifyAiError } from '#shared/ai-runtime';
 import { ORT_UNAVAILABLE_TEXT, isOrtNativeLoadText } from '#shared/ort-load-error';
 import { unpackedPath } from '../packaged-out-path';
 
@@ -51,8 +52,10 @@ export function createRuntimeLoader(source: RuntimeSource) {
     getOnnxRuntimeLoadError: () => loadError,
     getOrt(): OnnxRuntime {
       const loaded = loadOnnxRuntime();
-      if (!loaded) throw new Error(ORT_UNAVAILABLE_TEXT, { cause: loadError });
-      return loaded;
+      if (loaded) return loaded;
+      // The cause stays behind when the failure leaves its process.
+      const { code } = classifyAiError(loadError);
+      throw Object.assign(new Error(ORT_UNAVAILABLE_TEXT, { cause: loadError }), { code });
     },
   };
 }

@@ -360,3 +360,24 @@ test('what the page found in a photo stays with it and never lands on another on
   await session.openPreview(photos[0], 1920);
   expect(activeSession()!.findings.known).toMatchObject({ skin: { width: 2 }, faces: [face] });
 });
+
+test('data that fits no photo is refused before anything of it is kept', async () => {
+  await session.openPreview(photos[0]);
+  const face: FaceGeom = { centerX: 0.5, chinY: 0.6, width: 0.2, landmarks: new Float32Array([0.5, NaN]) };
+  const pose = {
+    ...{ keypoints: new Float32Array(99), shoulderY: 0, hipY: 0, kneeY: 0, ankleY: 0 },
+    ...{ maskData: new Float32Array(5), maskWidth: 2, maskHeight: 2 },
+  };
+  expect(() => session.setSkinAlpha(new Float32Array(5), 2, 2)).toThrow('5 values');
+  expect(() => session.setSkinAlpha(new Float32Array([0, 1, Infinity, 0]), 2, 2)).toThrow('finite');
+  expect(() => session.setFaceGeoms([face])).toThrow('finite');
+  expect(() => session.setBodyPose(pose)).toThrow('5 values');
+  expect(activeSession()!.findings.known).toEqual({});
+});
+
+test('without models, whoever asks about people hears that none were found', async () => {
+  const { previewSessionId } = await session.openPreview(photos[0]);
+  expect(await session.detectFaceBoxes(previewSessionId)).toEqual([]);
+  expect(await session.classifyFaceGroups('another')).toEqual({});
+  expect(await session.findSkin(previewSessionId)).toBeNull();
+});

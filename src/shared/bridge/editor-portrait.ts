@@ -1,12 +1,14 @@
 import type { BodyPoseGeom } from '../body-pose';
-import type { FaceGeom, NormRect } from '../face-geom';
+import type { FaceBox } from '../face-box';
+import type { FaceGeom } from '../face-geom';
 import type { PersistedFaceGeom } from '../persisted-geom';
 import type { PortraitGeometryBinding } from '../portrait-geometry-protocol';
 import type { FaceReshapePersonGroup } from '../process-params';
 import type { ProcessingFailureReason } from '../processing-failure';
 import { optional, request } from './entry';
 
-type SkinRetouchAvailability = { available: true } | { available: false; reason: ProcessingFailureReason };
+export type SkinRetouchAvailability =
+  { available: true } | { available: false; reason: ProcessingFailureReason };
 
 /** Without a session id a request means the photo that is open when it arrives. */
 export const editorPortrait = {
@@ -25,7 +27,10 @@ export const editorPortrait = {
     pose,
     previewSessionId,
   ]),
-  detectFaceBoxes: optional(request<NormRect[]>()((previewSessionId?: string) => [previewSessionId])),
+  /** All faces, in profile too, largest first. */
+  detectFaceBoxes: optional(request<readonly FaceBox[]>()((previewSessionId?: string) => [previewSessionId])),
+  /** Whether the photo shows skin; null where this can't be told, and the page looks for it itself. */
+  findSkin: optional(request<boolean | null>()((previewSessionId?: string) => [previewSessionId])),
   /** By face index, as decimal text. */
   classifyFaceGroups: optional(
     request<Record<string, FaceReshapePersonGroup>>()((previewSessionId?: string) => [previewSessionId]),

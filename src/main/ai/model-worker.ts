@@ -1,0 +1,4 @@
+import { serveTasks } from '../worker-process';
+import { modelTasks } from './model-tasks';
+
+serveTasks(modelTasks);

@@ -1,0 +1,97 @@
+import { availableParallelism } from 'node:os';
+import type { InferenceSession } from 'onnxruntime-node';
+import { getOrt } from '../editor/onnx-runtime-loader';
+import { modelMissing } from './model-files';
+
+export interface ModelTensor {
+  data: Float32Array;
+  dims: readonly number[];
+}
+
+/** More of them gain little, and the rest of the machine is busy with the photo itself. */
+const THREADS = Math.min(4, Math.max(2, Math.floor(availableParallelism() / 2)));
+/** A model that rests gives its memory back. */
+const REST_MS = 3 * 60_000;
+
+interface Loaded {
+  session: Promise<InferenceSession>;
+  runs: number;
+  rest?: NodeJS.Timeout;
+}
+
+const loaded = new Map<string, Loaded>();
+
+/**
+ * Runs an ONNX model, which stays loaded for the next run. Holds up the event loop meanwhile: the main process has it
+ * run by `runModelTask`. Its errors have the code of an AI failure.
+ */
+export async function runModel<Name extends string>(
+  path: string,
+  inputs: Readonly<Record<string, ModelTensor>>,
+  outputs: readonly Name[],
+): Promise<Record<Name, ModelTensor>> {
+  const { Tensor } = getOrt();
+  const model = loaded.get(path) ?? load(path);
+  clearTimeout(model.rest);
+  model.runs++;
+  try {
+    const session = await model.session;
+    const misfit = findMisfit(session, inputs, outputs);
+    if (misfit) throw modelMissing(path, misfit);
+    const feeds = Object.entries(inputs).map(([name, { data, dims }]) => [name, new Tensor(data, dims)]);
+    const answers = await session.run(Object.fromEntries(feeds), outputs);
+    const tensors = outputs.map((name) => {
+      const { data, dims } = answers[name];
+      return [name, { data: data as Float32Array, dims }];
+    });
+    return Object.fromEntries(tensors) as Record<Name, ModelTensor>;
+  } finally {
+    // One that failed to load is out of the list already.
+    if (--model.runs === 0 && loaded.get(path) === model)
+      model.rest = setTimeout(release, REST_MS, path).unref();
+  }
+}
+
+function load(path: string): Loaded {
+  const options = { intraOpNumThreads: THREADS, interOpNumThreads: 1, logSeverityLevel: 3 } as const;
+  const session = getOrt()
+    .InferenceSession.create(path, options)
+    .catch((error: unknown) => {
+      // It may be there the next time.
+      loaded.delete(path);
+      throw modelMissing(path, error);
+    });
+  const model = { session, runs: 0 };
+  loaded.set(path, model);
+  return model;
+}
+
+async function release(path: string) {
+  const model = loaded.get(path);
+  loaded.delete(path);
+  await (await model?.session)?.release();
+}
+
+/** What tells that the file holds another model than the caller knows. */
+function findMisfit(
+  { inputMetadata, outputMetadata }: InferenceSession,
+  inputs: Readonly<Record<string, ModelTensor>>,
+  outputs: readonly string[],
+): string | null {
+  for (const { name, ...input } of inputMetadata) {
+    const dims = inputs[name]?.dims;
+    if (!dims) return `has another input, "${name}"`;
+    const fits =
+      input.isTensor &&
+      input.type === 'float32' &&
+      input.shape.length === dims.length &&
+      input.shape.every((size, axis) => typeof size === 'string' || size === dims[axis]);
+    if (!fits) return `"${name}" does not take ${dims.join(' x ')} numbers`;
+  }
+  const known = (list: readonly { name: string }[], name: string) =>
+    list.some((value) => value.name === name);
+  const unknown =
+    Object.keys(inputs).find((name) => !known(inputMetadata, name)) ??
+    outputs.find((name) => !known(outputMetadata, name));
+  return unknown === undefined ? null : `has no "${unknown}"`;
+}

@@ -1,0 +1,118 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { NormRect } from '#shared/face-geom';
+import type { MattePlane } from '#shared/matte-types';
+import type { Rotation } from '#shared/editor-types';
+import { computeFaceGeoms, geomFromFlat, keepFaceNumbers } from './face-landmarks';
+import { turnBack, turnRect } from './turned-photo';
+
+/** What the models see: meshes in the whole picture, and those in a part of it. */
+const seen = vi.hoisted(() => ({
+  whole: [] as NormRect[],
+  parts: [] as NormRect[],
+  person: null as MattePlane | null,
+}));
+
+/** Its corners are enough. */
+const meshOf = ({ left, top, right, bottom }: NormRect) => new Float32Array([left, top, right, bottom]);
+
+vi.mock('./portrait-vision', () => ({
+  runPortraitVision: async (
+    task: string,
+    { width, height }: ImageData,
+    turn: Rotation,
+    parts?: NormRect[],
+  ) => {
+    if (task === 'personMask') return seen.person;
+    if (!parts) return [seen.whole.map(meshOf)];
+    const [across, down] = turn % 180 === 0 ? [width, height] : [height, width];
+    return parts.map((part) =>
+      seen.parts.map((face) =>
+        meshOf({
+          left: (face.left * across - part.left) / (part.right - part.left),
+          right: (face.right * across - part.left) / (part.right - part.left),
+          top: (face.top * down - part.top) / (part.bottom - part.top),
+          bottom: (face.bottom * down - part.top) / (part.bottom - part.top),
+        }),
+      ),
+    );
+  },
+}));
+
+const photo = { width: 1000, height: 800 } as ImageData;
+const at = (x: number, y: number, size = 0.1): NormRect => ({
+  left: x - size / 2,
+  top: y - size / 2,
+  right: x + size / 2,
+  bottom: y + size / 2,
+});
+
+function look({
+  whole = [],
+  parts = [],
+  boxes = parts,
+  person = null,
+  turn = 0,
+}: {
+  whole?: NormRect[];
+  parts?: NormRect[];
+  boxes?: NormRect[] | Error;
+  person?: MattePlane | null;
+  turn?: Rotation;
+}) {
+  Object.assign(seen, { whole, parts, person });
+  const detectFaceBoxes = async () => {
+    if (boxes instanceof Error) throw boxes;
+    return boxes.map((box) => turnRect(box, turnBack(turn)));
+  };
+  vi.stubGlobal('api', { editor: { detectFaceBoxes } });
+  for (const method of ['info', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
+  return computeFaceGeoms(photo, 'session', turn);
+}
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+const places = (faces: { centerX: number; chinY: number }[]) =>
+  faces.map(({ centerX, chinY }) => [Number(centerX.toFixed(2)), Number(chinY.toFixed(2))]);
+
+test('nobody in a group is lost, whoever found them', async () => {
+  const row = [0.1, 0.17, 0.24, 0.31].map((x) => at(x, 0.5, 0.07 - x / 10));
+  const faces = await look({ whole: [row[0], at(0.8, 0.2, 0.3)], parts: row });
+  expect(places(faces).map(([x]) => x)).toEqual([0.8, 0.1, 0.17, 0.24, 0.31]);
+});
+
+test.each([
+  ['a mesh that slipped down gives way', 0.45, 0.5],
+  ['one at the same height does not', 0.47, 0.55],
+])('of a single face, %s', async (_, whole, chin) => {
+  expect(places(await look({ whole: [at(0.5, whole)], parts: [at(0.5, 0.5)] }))).toEqual([[0.5, chin]]);
+});
+
+test('a failing detector costs only what it alone would have found', async () => {
+  expect(await look({ whole: [at(0.5, 0.5)], boxes: new Error('no model') })).toHaveLength(1);
+});
+
+test('where nobody is found, heads are looked for on top of a person', async () => {
+  const person = { data: new Float32Array([0, 1, 1, 0]).fill(1, 1, 3), width: 2, height: 2 };
+  expect(await look({ parts: [at(0.5, 0.2, 0.3)], boxes: [], person })).toHaveLength(1);
+  expect(await look({ parts: [at(0.5, 0.2, 0.3)], boxes: [] })).toEqual([]);
+});
+
+test('in a photo that lies on its side, faces are found upright and kept where they are', async () => {
+  const upright = at(0.3, 0.2);
+  const [face] = await look({ parts: [upright], turn: 90 });
+  const { left, right, top, bottom } = turnRect(upright, 270);
+  expect([...face.landmarks].map((value) => value.toFixed(3))).toEqual(
+    [left, bottom, right, top].map((value) => value.toFixed(3)),
+  );
+  expect(face.centerX).toBeCloseTo(0.2);
+});
+
+test('a face keeps its number, found again or not', () => {
+  const [a, b, c, d] = [0.1, 0.3, 0.5, 0.7].map((x) => geomFromFlat(meshOf(at(x, 0.5))));
+  const again = geomFromFlat(meshOf(at(0.505, 0.5)));
+  expect(keepFaceNumbers([d, again, a], [a, b, c])).toEqual([a, b, again, d]);
+  expect(keepFaceNumbers([d], [a])).toEqual([d]);
+  expect(keepFaceNumbers([], [a])).toEqual([a]);
+});

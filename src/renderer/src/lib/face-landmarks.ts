@@ -1,0 +1,148 @@
+import { clamp } from '#shared/clamp';
+import type { Rotation } from '#shared/editor-types';
+import { faceLandmarkCount, faceLandmarkY, type FaceGeom, type NormRect } from '#shared/face-geom';
+import {
+  expandRatioForFaceBox,
+  flatLandmarkBounds,
+  isSameFace,
+  mapFlatLandmarksFromCrop,
+  nmsFaceGeomsByCenter,
+  normRectToPixelCrop,
+  personMaskNormBBox,
+  proposeHeadRoisFromPerson,
+  selectBestFlatInRoi,
+} from './face-landmarks-roi';
+import { runPortraitVision } from './portrait-vision';
+import { turnBack, turnPoints, turnRect } from './turned-photo';
+
+const CHIN = 152;
+
+/**
+ * The faces of the unedited preview, widest first. They are looked for in the whole picture, around the boxes of the
+ * main process's detector, and where both find nobody, where heads should be.
+ */
+export async function computeFaceGeoms(
+  photo: ImageData,
+  previewSessionId: string | null,
+  turn: Rotation = 0,
+): Promise<FaceGeom[]> {
+  const [whole, refined] = await Promise.all([
+    findInWhole(photo, turn),
+    findInBoxes(photo, turn, previewSessionId).catch((error) => {
+      console.warn('[face-landmarks] SCRFD path failed:', error);
+      return [];
+    }),
+  ]);
+  const found = preferFaceSet(refined, whole);
+  const faces = found.length > 0 ? found : await findByPerson(photo, turn);
+  return faces.map(({ landmarks }) => geomFromFlat(turnPoints(landmarks, turnBack(turn))));
+}
+
+export function geomFromFlat(landmarks: Float32Array): FaceGeom {
+  const { left, right, bottom } = flatLandmarkBounds(landmarks)!;
+  const chinY = landmarks.length > 2 * CHIN ? landmarks[2 * CHIN + 1] : bottom;
+  return {
+    centerX: (left + right) / 2,
+    chinY: clamp(chinY, 0, 1),
+    width: Math.max(right - left, 0.001),
+    landmarks,
+  };
+}
+
+async function findInWhole(photo: ImageData, turn: Rotation): Promise<FaceGeom[]> {
+  const [meshes] = await runPortraitVision('faceMeshes', photo, turn);
+  return meshes.map(geomFromFlat);
+}
+
+async function findInBoxes(photo: ImageData, turn: Rotation, previewSessionId: string | null) {
+  if (!previewSessionId || !api.editor.detectFaceBoxes) return [];
+  const boxes = await api.editor.detectFaceBoxes(previewSessionId);
+  if (boxes.length === 0) return [];
+  const faces = await refineBoxes(
+    photo,
+    turn,
+    boxes.map((box) => turnRect(box, turn)),
+  );
+  if (faces.length > 0) {
+    console.info(`[face-landmarks] SCRFD+ROI refined ${faces.length}/${boxes.length} face(s)`);
+  } else {
+    console.warn(`[face-landmarks] SCRFD returned ${boxes.length} box(es) but ROI refine missed`);
+  }
+  return faces;
+}
+
+async function findByPerson(photo: ImageData, turn: Rotation): Promise<FaceGeom[]> {
+  try {
+    const mask = await runPortraitVision('personMask', photo, turn);
+    const person = mask && personMaskNormBBox(mask.data, mask.width, mask.height);
+    if (!person) return [];
+    const faces = await refineBoxes(photo, turn, proposeHeadRoisFromPerson(person));
+    if (faces.length > 0)
+      console.info(`[face-landmarks] recovered ${faces.length} face(s) via person-head ROI`);
+    return faces;
+  } catch (error) {
+    console.warn('[face-landmarks] person-ROI fallback failed:', error);
+    return [];
+  }
+}
+
+/** Looks closer, at the preview's own resolution. The boxes lie on the turned picture. */
+async function refineBoxes(photo: ImageData, turn: Rotation, boxes: readonly NormRect[]) {
+  const [width, height] = turn % 180 === 0 ? [photo.width, photo.height] : [photo.height, photo.width];
+  const parts = boxes.flatMap((box) => {
+    const crop = normRectToPixelCrop(box, width, height, expandRatioForFaceBox(box));
+    return crop ? { box, crop } : [];
+  });
+  if (parts.length === 0) return [];
+  const found = await runPortraitVision(
+    'faceMeshes',
+    photo,
+    turn,
+    parts.map(({ crop }) => crop),
+  );
+  const faces = parts.flatMap(({ box, crop }, index) => {
+    const meshes = found[index].map((flat) => mapFlatLandmarksFromCrop(flat, crop, width, height));
+    const mesh = selectBestFlatInRoi(meshes, box);
+    return mesh ? geomFromFlat(mesh) : [];
+  });
+  // In a group, people stand closer than any fixed distance.
+  return nmsFaceGeomsByCenter(faces, 0);
+}
+
+/** The closer look holds, and what only the other one has found joins it. */
+export function preferFaceSet(refined: readonly FaceGeom[], whole: readonly FaceGeom[]): FaceGeom[] {
+  if (refined.length === 1 && whole.length === 1) {
+    const [roiCy, fullCy] = [middleY(refined[0]), middleY(whole[0])];
+    if (fullCy + 0.04 >= roiCy) return [...refined];
+    // A mesh that slipped down to the neck.
+    console.info('[face-landmarks] preferring whole-image over ROI refine (higher face center)', {
+      roiCy,
+      fullCy,
+    });
+    return [...whole];
+  }
+  const more = whole.filter((face) => !refined.some((known) => isSameFace(face, known)));
+  return [...refined, ...more].sort((a, b) => b.width - a.width);
+}
+
+function middleY(face: FaceGeom): number {
+  let [top, bottom] = [1, 0];
+  for (let index = 0; index < faceLandmarkCount(face); index++) {
+    top = Math.min(top, faceLandmarkY(face, index));
+    bottom = Math.max(bottom, faceLandmarkY(face, index));
+  }
+  return (top + bottom) / 2;
+}
+
+/**
+ * Tags and sliders hang on a face's number: one that was known keeps it, also when it isn't found again. Only when
+ * none of them is there any more is it another picture.
+ */
+export function keepFaceNumbers(found: readonly FaceGeom[], known: readonly FaceGeom[]): FaceGeom[] {
+  const fresh = [...found];
+  const kept = known.map((face) => {
+    const index = fresh.findIndex((other) => isSameFace(face, other));
+    return index < 0 ? face : fresh.splice(index, 1)[0];
+  });
+  return fresh.length === found.length && fresh.length > 0 ? fresh : [...kept, ...fresh];
+}
