@@ -97,6 +97,17 @@ describe('sliders', () => {
     expect(Math.max(...rises) / Math.min(...rises)).toBeLessThan(5);
   });
 
+  test('haze lies evenly over the slider, in the shadows too', async () => {
+    for (const tone of [0, 0.1, 0.3, 0.9]) {
+      const colour = [tone, tone, tone];
+      const [touch, half, full] = await Promise.all(
+        [-0.1, -0.5, -1].map(async (dehaze) => luma(await grade(colour, { dehaze })) - tone),
+      );
+      expect(Math.abs(touch / full - 0.1)).toBeLessThan(0.05);
+      expect(Math.abs(half / full - 0.5)).toBeLessThan(0.1);
+    }
+  });
+
   test('nothing to do answers the very frame', async () => {
     const idle: Params[] = [
       defaultProcessParams(),
