@@ -1,7 +1,10 @@
+import { computePersonParts } from '../editor/clothing-matting-engine';
+import { computeHairMatte } from '../editor/hair-matting-engine';
+import { detectYunetFaceBoxes } from '../editor/yunet-face-detector';
 import { runModel } from './run-model';
 
 /**
  * What the process for models does. A tool that prepares pictures for its model adds its whole work here: from the
  * photo's pixels to what was found in them.
  */
-export const modelTasks = { runModel };
+export const modelTasks = { runModel, detectYunetFaceBoxes, computeHairMatte, computePersonParts };
