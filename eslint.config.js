@@ -19,7 +19,7 @@ const directions = [
 }));
 
 export default ts.config(
-  { ignores: ['out', 'native/build', 'dist', '.cache'] },
+  { ignores: ['out', 'native/build', 'dist', '.cache', 'resources'] },
   js.configs.recommended,
   ...ts.configs.recommended,
   ...vue.configs['flat/essential'],
@@ -52,6 +52,7 @@ export default ts.config(
         process: 'readonly',
         Buffer: 'readonly',
         console: 'readonly',
+        fetch: 'readonly',
         URL: 'readonly',
         setTimeout: 'readonly',
       },

@@ -1,6 +1,7 @@
 /** Writes the notices of everything that ships with the application, as it is installed here. Uses Node alone. */
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { readManifest } from './models/manifest.mjs';
 import { root } from './setup.mjs';
 
 const LICENSE_FILE = /^(licen[cs]e|copying|notice|thirdparty|third-party)/i;
@@ -38,6 +39,19 @@ function npmPackages() {
     });
 }
 
+function models() {
+  return readManifest()
+    .filter(({ license }) => license)
+    .map(({ path, license, origin, copyright }) => {
+      const text = readFileSync(join(root, `scripts/licenses/${license}.txt`), 'utf8');
+      return {
+        title: `${path.slice('resources/'.length)} (${license})`,
+        home: origin,
+        text: copyright ? `${copyright}\n\n${text}` : text,
+      };
+    });
+}
+
 /** Components with the same text share it. */
 function sections(components) {
   const byText = new Map();
@@ -62,5 +76,8 @@ Orvane Tavio 随附以下开源组件，其版权归各自作者所有。
 ${sections(nativeComponents()).join('\n')}
 ## 程序组件
 
-${sections(npmPackages()).join('\n')}`,
+${sections(npmPackages()).join('\n')}
+## AI 模型
+
+${sections(models()).join('\n')}`,
 );

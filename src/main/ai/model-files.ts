@@ -10,9 +10,12 @@ export function modelFolders(): string[] {
   return PELLUX_MODELS_DIR ? [resolve(PELLUX_MODELS_DIR), resourcesDir] : [resourcesDir];
 }
 
-/** The path of a model file, such as "face-detect/face_boxes.onnx", whether or not it is there. */
-export function modelPath(name: string): string {
-  const paths = modelFolders().map((folder) => join(folder, name));
+/**
+ * The path of a model file, such as "face-detect/face_boxes.onnx", whether or not it is there. Of several that serve
+ * the same end, the first one that is there.
+ */
+export function modelPath(...names: [string, ...string[]]): string {
+  const paths = names.flatMap((name) => modelFolders().map((folder) => join(folder, name)));
   return paths.find((path) => existsSync(path)) ?? paths.at(-1)!;
 }
 

@@ -74,6 +74,7 @@ test('a model file is looked for in the named folder first', () => {
   vi.stubEnv('PELLUX_MODELS_DIR', folder);
   expect(modelPath('twice.onnx')).toBe(join(folder, 'twice.onnx'));
   expect(modelPath('icon.png')).toMatch(/resources.icon\.png$/);
+  expect(modelPath('none.onnx', 'icon.png')).toMatch(/resources.icon\.png$/);
   expect(modelPath('none.onnx')).toMatch(/resources.none\.onnx$/);
   vi.unstubAllEnvs();
 });
