@@ -9,7 +9,7 @@ import { runModel } from '../ai/run-model';
 import { fitFrame, turnFrame } from './findings/frames';
 
 /** Of one form; the first that is there counts. */
-const MODELS = ['face-detect/face_detection_yunet_2023mar.onnx', 'face-detect/face_boxes.onnx'];
+const MODELS = ['face-detect/face_detection_yunet_2023mar.onnx', 'face-detect/face_boxes.onnx'] as const;
 
 /** The model's input has this width and height, whatever the frame's. */
 export const YUNET_CANVAS = 640;
@@ -22,8 +22,8 @@ const MAX_OVERLAP = 0.3;
 const TURNS = [90, 180, 270] as const;
 const POINTS = ['rightEye', 'leftEye', 'noseTip', 'mouthRight', 'mouthLeft'] as const;
 
-const yunetPath = () => MODELS.map(modelPath).find((path) => existsSync(path)) ?? null;
-export const isYunetBundled = () => yunetPath() !== null;
+const yunetPath = () => modelPath(...MODELS);
+export const isYunetBundled = () => existsSync(yunetPath());
 
 /**
  * All faces of a frame, largest first, whichever way up it lies. Holds up the event loop: it is a task of the process
@@ -49,7 +49,7 @@ async function look({ rgb, width, height }: RgbFrame): Promise<FaceBox[]> {
   const { data, padW, padH } = packYunetInput(rgb, width, height);
   const input = { data, dims: [1, 3, padH, padW] };
   const names = STRIDES.flatMap((stride) => ['cls', 'obj', 'bbox', 'kps'].map((kind) => `${kind}_${stride}`));
-  const outputs = await runModel(yunetPath() ?? modelPath(MODELS.at(-1)!), { input }, names);
+  const outputs = await runModel(yunetPath(), { input }, names);
   const boxes = decodeYunetOutputs(outputs, padW, padH, width, height, MIN_SCORE);
   return nmsYunet(boxes, MAX_OVERLAP).sort((a, b) => areaOf(b) - areaOf(a));
 }
