@@ -66,8 +66,11 @@ async function complete(model) {
 }
 
 try {
-  const runtime = join(root, 'node_modules/@mediapipe/tasks-vision/wasm');
-  cpSync(runtime, join(root, 'resources/mediapipe/wasm'), { recursive: true });
+  // Of the vision runtime, the build that the page's workers load.
+  for (const type of ['js', 'wasm']) {
+    const file = `wasm/vision_wasm_module_internal.${type}`;
+    cpSync(join(root, 'node_modules/@mediapipe/tasks-vision', file), join(root, 'resources/mediapipe', file));
+  }
 
   const models = readManifest();
   const faults = await Promise.all(models.map(complete));

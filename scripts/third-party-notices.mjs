@@ -31,19 +31,26 @@ function npmPackages() {
       const folder = join(root, path);
       const { homepage, repository } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'));
       const files = readdirSync(folder).filter((name) => LICENSE_FILE.test(name));
+      const texts = files.map((name) => readFileSync(join(folder, name), 'utf8'));
       return {
         title: `${path.split('node_modules/').at(-1)} ${version} (${license ?? 'see below'})`,
         home: homepage ?? repository?.url ?? repository ?? '',
-        text: files.map((name) => readFileSync(join(folder, name), 'utf8')).join('\n'),
+        text: texts.join('\n') || licenseText(license),
       };
     });
+}
+
+/** For those that name their licence without its text. */
+function licenseText(license) {
+  const file = join(root, `scripts/licenses/${license}.txt`);
+  return existsSync(file) ? readFileSync(file, 'utf8') : '';
 }
 
 function models() {
   return readManifest()
     .filter(({ license }) => license)
     .map(({ path, license, origin, copyright }) => {
-      const text = readFileSync(join(root, `scripts/licenses/${license}.txt`), 'utf8');
+      const text = licenseText(license);
       return {
         title: `${path.slice('resources/'.length)} (${license})`,
         home: origin,

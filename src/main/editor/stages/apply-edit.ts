@@ -27,7 +27,7 @@ export interface EditedFrame extends StageFrame {
   skipped: ReadonlySet<StageName>;
 }
 
-/** The whole edit of one frame, in floats. The pixels given are only read, and nothing of it stays behind. */
+/** The whole edit of one frame, in floats. The pixels given are only read; nothing stays behind but in the cache. */
 export async function applyEdit(
   { rgb, width, height }: RgbFrame,
   params: Partial<ProcessParams>,

@@ -1,6 +1,5 @@
 import type { ProcessParams } from '#shared/process-params';
 import { ownParams, type StageName } from '#shared/stages';
-import { contentText } from '#shared/preview-stage';
 import { identityOf } from '../session/identity';
 import { STAGES } from '.';
 import type { Carry } from './carry';
@@ -23,7 +22,7 @@ export async function stageCacheKeys(
     if (stage.hasWork(params)) {
       const findings = stage.needs(params).map((name) => identityOf(context.findings[name]));
       const others = await stage.reads?.(params, context);
-      key += `\n${contentText([ownParams(stage.name, params), findings, others])}`;
+      key += `\n${JSON.stringify([ownParams(stage.name, params), findings, others])}`;
     }
     if (stage.cached) keys.set(stage.name, key);
   }
