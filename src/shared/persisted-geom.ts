@@ -13,14 +13,24 @@ export interface PersistedBodyPose extends Omit<BodyPoseGeom, 'keypoints' | 'mas
   maskData: number[];
 }
 
-export function serializeFaceGeoms(faces: readonly FaceGeom[]): PersistedFaceGeom[] {
-  return faces.map(({ centerX, chinY, width, landmarks }) => ({
+/** Each move of a slider saves the same people again. */
+function once<Found extends object, Stored>(write: (found: Found) => Stored): (found: Found) => Stored {
+  const written = new WeakMap<Found, Stored>();
+  return (found) => {
+    const stored = written.get(found) ?? write(found);
+    written.set(found, stored);
+    return stored;
+  };
+}
+
+export const serializeFaceGeoms = once((faces: readonly FaceGeom[]): PersistedFaceGeom[] =>
+  faces.map(({ centerX, chinY, width, landmarks }) => ({
     centerX,
     chinY,
     width,
     landmarks: Array.from(landmarks),
-  }));
-}
+  })),
+);
 
 /** Null: the photo has no faces on record and counts as not looked at. */
 export function deserializeFaceGeoms(stored: unknown): FaceGeom[] | null {
@@ -33,7 +43,7 @@ export function deserializeFaceGeoms(stored: unknown): FaceGeom[] | null {
   }));
 }
 
-export function serializeBodyPose(pose: BodyPoseGeom): PersistedBodyPose {
+export const serializeBodyPose = once((pose: BodyPoseGeom): PersistedBodyPose => {
   const { shoulderY, hipY, kneeY, ankleY, maskWidth, maskHeight } = pose;
   return {
     keypoints: Array.from(pose.keypoints),
@@ -42,11 +52,11 @@ export function serializeBodyPose(pose: BodyPoseGeom): PersistedBodyPose {
     kneeY,
     ankleY,
     // All digits of a 32-bit float would make a megabyte of each edit file.
-    maskData: Array.from(pose.maskData, (confidence) => Math.round(confidence * 1000) / 1000),
+    maskData: Array.from(pose.maskData, (confidence) => Math.round(confidence * 100) / 100),
     maskWidth,
     maskHeight,
   };
-}
+});
 
 export function deserializeBodyPose(stored: unknown): BodyPoseGeom | null {
   if (!isRecord(stored) || !Array.isArray(stored.keypoints) || !Array.isArray(stored.maskData)) return null;

@@ -1,6 +1,7 @@
 import { FaceLandmarker, ImageSegmenter, PoseLandmarker } from '@mediapipe/tasks-vision';
-import type { EditGeometry } from '#shared/editor-types';
-import type { MattePlane } from '#shared/matte-types';
+import type { Rotation } from '#shared/editor-types';
+import type { MattePlane, SkinAlphaGridLike } from '#shared/matte-types';
+import { cleanupSkinAlpha, sampleBilinear, skinColorConf } from '#shared/skin-color-voter';
 import { cropUpscaleFactor, type PixelCrop } from './face-landmarks-roi';
 import { serveVision, visionModel } from './vision-tasks';
 
@@ -54,12 +55,14 @@ const lookForPeople = visionModel(
   },
 );
 
-type Turn = EditGeometry['rotation'];
-
 /** All see the photo as it is turned, since people on their side are hardly found, and answer on that picture. */
 const tasks = {
   /** Of each part, or of the photo as a whole, the meshes in it: (x, y) pairs, normalised to that part. */
-  async faceMeshes(photo: ImageData, turn: Turn, parts?: readonly PixelCrop[]): Promise<Float32Array[][]> {
+  async faceMeshes(
+    photo: ImageData,
+    turn: Rotation,
+    parts?: readonly PixelCrop[],
+  ): Promise<Float32Array[][]> {
     const picture = turned(photo, turn);
     if (!parts) return [await lookForFaces(withinLongEdge(picture, 1024))];
     const found = [];
@@ -72,20 +75,42 @@ const tasks = {
     return found;
   },
   /** (x, y, visibility) triples. */
-  poses: (photo: ImageData, turn: Turn): Promise<Float32Array[]> =>
+  poses: (photo: ImageData, turn: Rotation): Promise<Float32Array[]> =>
     lookForPoses(withinLongEdge(turned(photo, turn), 1024)),
-  personMask: (photo: ImageData, turn: Turn): Promise<MattePlane | null> =>
+  personMask: (photo: ImageData, turn: Rotation): Promise<MattePlane | null> =>
     lookForPeople(withinLongEdge(turned(photo, turn), 512)),
+  async skinAlpha(photo: ImageData, turn: Rotation): Promise<SkinAlphaGridLike | null> {
+    const picture = turned(photo, turn);
+    const people = await lookForPeople(withinLongEdge(picture, 512));
+    return people && people.data.length > 0 ? skinOf(people, withinLongEdge(picture, 256)) : null;
+  },
 };
 export type PortraitTasks = typeof tasks;
 serveVision(tasks);
+
+/** Where people have the colour of skin. */
+function skinOf(people: MattePlane, picture: OffscreenCanvas): SkinAlphaGridLike {
+  const { width, height } = picture;
+  const { data } = picture.getContext('2d')!.getImageData(0, 0, width, height);
+  const step = (cells: number, places: number) => (cells > 1 ? (places - 1) / (cells - 1) : 0);
+  const [stepX, stepY] = [step(width, people.width), step(height, people.height)];
+  const raw = new Float32Array(width * height);
+  for (let y = 0; y < height; y++)
+    for (let x = 0; x < width; x++) {
+      const index = y * width + x;
+      const person = sampleBilinear(people.data, people.width, people.height, x * stepX, y * stepY);
+      if (person > 0.02)
+        raw[index] = person * skinColorConf(data[4 * index], data[4 * index + 1], data[4 * index + 2]);
+    }
+  return cleanupSkinAlpha(raw, width, height);
+}
 
 function canvasOf(width: number, height: number) {
   const canvas = new OffscreenCanvas(width, height);
   return { canvas, context: canvas.getContext('2d')! };
 }
 
-function turned(photo: ImageData, turn: Turn): OffscreenCanvas {
+function turned(photo: ImageData, turn: Rotation): OffscreenCanvas {
   const { width, height } = photo;
   const upright = canvasOf(width, height);
   upright.context.putImageData(photo, 0, 0);

@@ -1,4 +1,5 @@
 import { errorMessage } from '#shared/error-message';
+import { processingFailureMessage } from '#shared/processing-failure';
 
 // The worker's end of `vision-runtime.ts`.
 
@@ -83,11 +84,13 @@ export function visionModel<Loaded extends Model, Seen>(
     const [bytes, runtime] = await Promise.all([
       fetchFile(`models/${file}`).then((blob) => blob.arrayBuffer()),
       fetchRuntime(),
-    ]);
+    ]).catch(tellUser('MODEL_MISSING'));
     // A module runs once for each address, and each model needs a runtime of its own.
     const [wasmLoaderPath, wasmBinaryPath] = runtime.map((blob) => URL.createObjectURL(blob));
     try {
-      const model = await create({ wasmLoaderPath, wasmBinaryPath }, new Uint8Array(bytes));
+      const model = await create({ wasmLoaderPath, wasmBinaryPath }, new Uint8Array(bytes)).catch(
+        tellUser('MODEL_LOAD_FAILED'),
+      );
       // The first look takes many times as long as the next one.
       const nothing = new OffscreenCanvas(256, 256);
       nothing.getContext('2d');
@@ -98,6 +101,12 @@ export function visionModel<Loaded extends Model, Seen>(
       URL.revokeObjectURL(wasmBinaryPath);
     }
   }
+
+  /** The user reads a few words, the log the reason. */
+  const tellUser = (code: 'MODEL_MISSING' | 'MODEL_LOAD_FAILED') => (reason: unknown) => {
+    console.error(`[vision] ${file}:`, reason);
+    throw new Error(processingFailureMessage(code));
+  };
 
   return async (picture) => {
     if (!loading) {

@@ -13,6 +13,7 @@ import { isLargestCrop, largestCrop, levelledCrop } from '#shared/crop-fit';
 import { flushCurrentPhotoEdits } from './edit-cache';
 import { cropBox, cropRatio, displayGeometry, previewSize } from './framing';
 import { liveDisplay, liveParams } from './live-edit';
+import { lookAgainWhereNobodyWas } from './portrait';
 import { scheduleRender } from './render-schedule';
 import { state, type AdjustTab, type EditorState } from './state';
 
@@ -21,8 +22,10 @@ type Framing = Pick<EditorState, 'geometry' | 'cropCommitted' | 'confirmedGeomet
 /** The canvas applies it, so that mostly nothing is rendered. */
 function reframe(changes: Partial<Framing>) {
   const shown = JSON.stringify(displayGeometry());
+  const { rotation } = state.geometry;
   Object.assign(state, changes);
   flushCurrentPhotoEdits();
+  if (rotation !== state.geometry.rotation) lookAgainWhereNobodyWas();
   const params = liveParams();
   // The vignette and the lens correction follow the frame as it is shown.
   const positional = params && (params.vignette !== 0 || Boolean(params.lensDistortion));

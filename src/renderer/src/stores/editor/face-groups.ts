@@ -1,4 +1,5 @@
 import type { FaceReshapePersonGroup, FaceReshapeScopeParams } from '#shared/process-params';
+import { state } from './state';
 
 // Faces have no groups yet.
 
@@ -7,11 +8,11 @@ export async function ensureAutoFaceGroupTags() {}
 export function ensurePerFaceReshapeSeed(
   _faceIndex: number,
 ): NonNullable<FaceReshapeScopeParams['perFaceReshape']> {
-  return {};
+  return state.params?.perFaceReshape ?? {};
 }
 
 export function ensurePerGroupReshapeSeed(
   _group: FaceReshapePersonGroup,
 ): NonNullable<FaceReshapeScopeParams['perGroupReshape']> {
-  return {};
+  return state.params?.perGroupReshape ?? {};
 }

@@ -1,7 +1,189 @@
-// Nothing looks for people yet: until then, nothing is found.
+import type { Rotation } from '#shared/editor-types';
+import { largestFaceIndex, type FaceGeom } from '#shared/face-geom';
+import type { FindingName } from '#shared/findings';
+import { originalPreviewMissIsFailure } from '#shared/original-preview-policy';
+import { isOvertaken } from '#shared/preview-session-types';
+import { neededFindings } from '#shared/stages';
+import { computeFaceGeoms, keepFaceNumbers } from '../../lib/face-landmarks';
+import { failureText } from '../../lib/failure-text';
+import { computeBodyPoseGeom } from '../../lib/pose-landmarks';
+import { computeSkinAlpha } from '../../lib/skin-alpha';
+import { counters, sameNavigation } from './counters';
+import { flushCurrentPhotoEdits } from './edit-cache';
+import { ensureAutoFaceGroupTags, ensurePerFaceReshapeSeed } from './face-groups';
+import { loadOriginalPreview } from './original-preview';
+import { markPortraitMainStale, portrait } from './portrait-data';
+import { prefetchHairMatteBestEffort, syncPortraitCachesToMain } from './portrait-session';
+import { renderOnceMore } from './render';
+import { state, type DetectorStatus } from './state';
 
-export async function ensureSkinAlpha() {}
+/** Looks for one thing that belongs to the people in the open photo. */
+interface Detector<Found> {
+  name: 'skinAlpha' | 'faceGeoms' | 'bodyPose';
+  /** What the stages of the edit call it. */
+  finding: FindingName;
+  /** In the photo as decoded, seen as the edit turns it. */
+  look(photo: ImageData, turn: Rotation): Promise<Found | null>;
+  adopt(found: Found): void;
+  /** Once the session has it, and before the edit is saved. */
+  follow?(): Promise<void>;
+}
 
-export async function ensureFaceGeoms(_options?: { force?: boolean }) {}
+const faceGeoms = {
+  name: 'faceGeoms',
+  finding: 'faces',
+  async look(photo: ImageData, turn: Rotation) {
+    const faces = computeFaceGeoms(photo, counters.previewSessionId, turn);
+    facesIn.set(photo, faces);
+    const all = keepFaceNumbers(await faces, state.faceGeoms ?? []);
+    return all.length > 0 ? all : null;
+  },
+  adopt(faces: FaceGeom[]) {
+    state.faceGeoms = faces;
+    counters.geometryRevision++;
+  },
+  async follow() {
+    const current = sameNavigation();
+    await ensureAutoFaceGroupTags();
+    if (!current()) return;
+    chooseFaceToReshape();
+    void prefetchHairMatteBestEffort();
+  },
+} satisfies Detector<FaceGeom[]>;
 
-export async function ensureBodyPose() {}
+/** Who looks for the body wants to know how many people there are. */
+const facesIn = new WeakMap<ImageData, Promise<FaceGeom[]>>();
+
+const bodyPose: Detector<NonNullable<typeof portrait.bodyPose>> = {
+  name: 'bodyPose',
+  finding: 'pose',
+  async look(photo, turn) {
+    const faces = await facesIn.get(photo)?.catch(() => null);
+    return computeBodyPoseGeom(photo, turn, faces ?? state.faceGeoms ?? []);
+  },
+  adopt(pose) {
+    portrait.bodyPose = pose;
+  },
+};
+
+const skinAlpha: Detector<{ grid: typeof portrait.skinAlpha }> = {
+  name: 'skinAlpha',
+  finding: 'skin',
+  async look(photo, turn) {
+    const known = await findSkinInSession();
+    if (known !== null) return known ? { grid: null } : null;
+    const grid = await computeSkinAlpha(photo, turn);
+    return grid.width > 0 && grid.height > 0 ? { grid } : null;
+  },
+  adopt({ grid }) {
+    portrait.skinAlpha = grid;
+  },
+};
+
+/** The session finds skin better than the page. Null where it can't. */
+async function findSkinInSession(): Promise<boolean | null> {
+  const sessionId = counters.previewSessionId;
+  const found = (await api.editor.findSkin?.(sessionId ?? undefined)) ?? null;
+  return found === null && sessionId !== counters.previewSessionId ? findSkinInSession() : found;
+}
+
+export async function ensureSkinAlpha() {
+  const { skinAlphaStatus: status } = state;
+  if (status === 'ready') return portrait.skinAlpha ? sendAgain() : undefined;
+  if (status !== 'running' && status !== 'empty') await detect(skinAlpha);
+}
+
+export async function ensureBodyPose() {
+  const { bodyPoseStatus: status } = state;
+  if (status === 'ready') return portrait.bodyPose ? sendAgain() : undefined;
+  if (status !== 'running' && status !== 'empty') await detect(bodyPose);
+}
+
+/** With `force` the photo is looked at again, though its faces are known. */
+export async function ensureFaceGeoms({ force = false }: { force?: boolean } = {}) {
+  const { faceGeomsStatus: status } = state;
+  if (!state.photo || status === 'running') return;
+  if (force) tell('faceGeoms', 'idle');
+  if (force || status !== 'ready') return detect(faceGeoms);
+  const current = sameNavigation();
+  await sendAgain();
+  if (current()) await faceGeoms.follow();
+}
+
+/** After a turn: nobody is found who lies on their side. */
+export function lookAgainWhereNobodyWas() {
+  for (const detector of [skinAlpha, faceGeoms, bodyPose]) {
+    if (state[`${detector.name}Status`] === 'empty') void detect(detector as Detector<unknown>);
+  }
+}
+
+async function sendAgain() {
+  markPortraitMainStale();
+  await syncPortraitCachesToMain();
+}
+
+function tell(name: Detector<unknown>['name'], status: DetectorStatus, error: string | null = null) {
+  state[`${name}Status`] = status;
+  state[`${name}Error`] = error;
+}
+
+const newestLook = new Map<string, object>();
+
+async function detect<Found>(detector: Detector<Found>) {
+  if (!state.photo) return;
+  const { name } = detector;
+  const samePhoto = sameNavigation();
+  await loadOriginalPreview();
+  if (!samePhoto() || state[`${name}Status`] === 'running') return;
+  const photo = state.originalPreviewImageData;
+  if (!photo) {
+    const { status, originalPreviewStatus, originalPreviewError } = state;
+    if (originalPreviewMissIsFailure(status, originalPreviewStatus))
+      tell(name, 'error', originalPreviewError ?? 'original preview unavailable');
+    return;
+  }
+
+  const mine = {};
+  newestLook.set(name, mine);
+  const current = () => samePhoto() && newestLook.get(name) === mine;
+  tell(name, 'running');
+  try {
+    let found: Found | null;
+    let turn: Rotation;
+    do {
+      turn = state.geometry.rotation;
+      found = await detector.look(photo, turn);
+      if (!current()) return;
+    } while (!found && turn !== state.geometry.rotation);
+    if (!found) return tell(name, 'empty');
+
+    detector.adopt(found);
+    markPortraitMainStale();
+    // A session that takes over just now gets it all before its first frame.
+    await syncPortraitCachesToMain().catch((failure) => {
+      if (!isOvertaken(failure)) throw failure;
+    });
+    if (!current()) return;
+    tell(name, 'ready');
+    await detector.follow?.();
+    if (!current()) return;
+    flushCurrentPhotoEdits();
+    if (neededFindings(state.params!).includes(detector.finding)) await renderOnceMore();
+  } catch (failure) {
+    if (!current()) return;
+    console.error(`[editor] looking for ${name} failed:`, failure);
+    tell(name, 'error', failureText(failure, '未知错误'));
+  }
+}
+
+/** Sliders for a single face need one. It is no change of the user's. */
+function chooseFaceToReshape() {
+  const { params, faceGeoms } = state;
+  if (params?.reshapeTarget !== 'face' || !faceGeoms) return;
+  const reshapeFaceIndex = params.reshapeFaceIndex ?? largestFaceIndex(faceGeoms);
+  state.params = {
+    ...params,
+    reshapeFaceIndex,
+    perFaceReshape: ensurePerFaceReshapeSeed(reshapeFaceIndex),
+  };
+}

@@ -1,0 +1,178 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { FaceGeom } from '#shared/face-geom';
+import type { PortraitGeometryBinding } from '#shared/portrait-geometry-protocol';
+import { photo, startEditor } from '../../../../../tests/support/editor-store';
+
+type Mesh = Float32Array;
+const mesh = (x: number, y = 0.5, size = 0.2): Mesh =>
+  new Float32Array([x - size / 2, y - size / 2, x + size / 2, y + size / 2]);
+
+/** What the models see, and how often they were asked. */
+const vision = vi.hoisted(() => ({
+  ms: 300,
+  asked: [] as string[],
+  faceMeshes: (_turn: number): Float32Array[][] => [[]],
+  poses: (): Float32Array[] => [],
+  personMask: () => ({ data: new Float32Array([0, 0.123, 1, 1]), width: 2, height: 2 }),
+  skinAlpha: () => ({ data: new Float32Array([0, 0, 1, 1]), width: 2, height: 2 }),
+}));
+vi.mock('../../lib/portrait-vision', () => ({
+  runPortraitVision: async (task: 'faceMeshes', _photo: ImageData, turn: number) => {
+    vision.asked.push(task);
+    await new Promise((resolve) => setTimeout(resolve, vision.ms));
+    return vision[task](turn);
+  },
+}));
+
+beforeEach(() => {
+  vision.asked.length = 0;
+  vision.faceMeshes = () => [[mesh(0.5)]];
+  vision.poses = () => [new Float32Array(99).fill(0.5)];
+});
+
+const a = photo('a');
+const b = photo('b');
+
+async function startPortraits(handlers: Parameters<typeof startEditor>[0] = {}) {
+  const told: { what: string; count: number; revision?: number }[] = [];
+  let originals = 0;
+  const started = await startEditor({
+    'editor:renderOriginalPreview': () => {
+      originals++;
+      return { width: 6, height: 4, pixels: new Uint8ClampedArray(96) };
+    },
+    'editor:detectFaceBoxes': () => [],
+    'editor:prefetchHairMatte': () => {},
+    'editor:findSkin': () => null,
+    'editor:setFaceGeoms': (faces, binding?: PortraitGeometryBinding) => {
+      told.push({ what: 'faces', count: faces.length, revision: binding?.geometryRevision });
+    },
+    'editor:setSkinAlpha': (data) => void told.push({ what: 'skin', count: data.length }),
+    'editor:setBodyPose': (pose) => void told.push({ what: 'pose', count: pose!.keypoints.length }),
+    ...handlers,
+  });
+  const { editor } = started;
+  const ensureAll = (force = false) =>
+    Promise.all([editor.ensureSkinAlpha(), editor.ensureFaceGeoms({ force }), editor.ensureBodyPose()]);
+  const statuses = () => [editor.skinAlphaStatus, editor.faceGeomsStatus, editor.bodyPoseStatus];
+  return { ...started, told, ensureAll, statuses, originals: () => originals };
+}
+
+test('people are found once, from one picture, told to the session and kept with the edit', async () => {
+  const { editor, pass, open, told, ensureAll, statuses, originals, files, renders } = await startPortraits();
+  await open(a);
+  const before = renders.length;
+  void ensureAll();
+  await pass(1);
+  expect(statuses()).toEqual(['running', 'running', 'running']);
+  await pass(3000);
+  expect([statuses(), originals()]).toEqual([['ready', 'ready', 'ready'], 1]);
+  expect(told).toContainEqual({ what: 'faces', count: 1, revision: 1 });
+  expect(told.map(({ what }) => what)).toEqual(expect.arrayContaining(['skin', 'pose']));
+  // Nothing in the edit shows them.
+  expect(renders).toHaveLength(before);
+  expect(files.get('a')).toMatchObject({
+    faceGeoms: [{ chinY: expect.closeTo(0.6) }],
+    bodyPose: { maskData: [0, 0.12, 1, 1] },
+  });
+
+  await open(b);
+  await open(a);
+  vision.asked.length = told.length = 0;
+  void ensureAll();
+  await pass(1000);
+  expect([editor.faceGeoms?.length, vision.asked]).toEqual([1, ['skinAlpha']]);
+
+  told.length = 0;
+  editor.setParam('slimFace', 0.5);
+  await pass(1000);
+  expect(new Set(told.map(({ what }) => what))).toEqual(new Set(['faces']));
+});
+
+test('a slider set before they were found takes effect by itself', async () => {
+  const { editor, pass, open, told, renders } = await startPortraits();
+  await open(a);
+  editor.setParam('skinWhitenStrength', 0.5);
+  await pass(1000);
+  const before = renders.length;
+  void editor.ensureSkinAlpha();
+  await pass(1000);
+  expect([renders.length, told.filter(({ what }) => what === 'skin').length]).toEqual([before + 1, 1]);
+});
+
+test('what is found in one photo never shows in the next', async () => {
+  const { editor, pass, open, told, ensureAll, statuses, files } = await startPortraits();
+  await open(a);
+  void ensureAll();
+  await pass(100);
+  await open(b);
+  expect([editor.faceGeoms, statuses(), told]).toEqual([null, ['idle', 'idle', 'idle'], []]);
+  expect(files.size).toBe(0);
+});
+
+test('faces keep their numbers, and whoever lies on their side is found after the turn', async () => {
+  const { editor, pass, open, ensureAll, statuses } = await startPortraits();
+  vision.faceMeshes = (turn) => [turn === 90 ? [mesh(0.2), mesh(0.8, 0.5, 0.21)] : []];
+  await open(a);
+  void ensureAll();
+  await pass(1000);
+  expect(statuses()[1]).toBe('empty');
+  editor.rotateClockwise();
+  await pass(1000);
+  expect(editor.faceGeoms).toHaveLength(2);
+  vision.faceMeshes = () => [[mesh(0.2, 0.5, 0.3), mesh(0.8)]];
+  void editor.ensureFaceGeoms({ force: true });
+  await pass(1000);
+  expect(editor.faceGeoms!.map(({ width }: FaceGeom) => width.toFixed(1))).toEqual(['0.2', '0.3']);
+});
+
+test('two people have no pose, however often each is found', async () => {
+  const { pass, open, ensureAll, statuses } = await startPortraits();
+  vision.faceMeshes = () => [[mesh(0.3), mesh(0.7, 0.5, 0.12)]];
+  vision.poses = () => [new Float32Array(99).fill(0.5), new Float32Array(99).fill(0.5)];
+  await open(a);
+  void ensureAll();
+  await pass(2000);
+  expect(statuses()).toEqual(['ready', 'ready', 'empty']);
+});
+
+test('a failure is told in words, and the next call tries again', async () => {
+  const { editor, pass, open, ensureAll, statuses } = await startPortraits();
+  vi.spyOn(console, 'error').mockReturnValue();
+  void editor.openPhoto(a);
+  void ensureAll();
+  expect(statuses()).toEqual(['idle', 'idle', 'idle']);
+  await open(a);
+  vision.faceMeshes = () => {
+    throw new Error('模型文件缺失');
+  };
+  void ensureAll();
+  await pass(1000);
+  expect([statuses(), editor.faceGeomsError]).toEqual([['ready', 'error', 'ready'], '模型文件缺失']);
+  vision.faceMeshes = () => [[mesh(0.5)]];
+  void editor.ensureFaceGeoms();
+  await pass(1000);
+  expect([editor.faceGeomsStatus, editor.faceGeomsError]).toEqual(['ready', null]);
+});
+
+test('without the photo itself, all three say why', async () => {
+  const { editor, pass, open, ensureAll, statuses } = await startPortraits({
+    'editor:renderOriginalPreview': () => {
+      throw new Error('decode blew up');
+    },
+  });
+  vi.spyOn(console, 'error').mockReturnValue();
+  await open(a);
+  void ensureAll();
+  await pass(1000);
+  expect(statuses()).toEqual(['error', 'error', 'error']);
+  expect([editor.skinAlphaError, editor.faceGeomsError]).toEqual(['decode blew up', 'decode blew up']);
+});
+
+test('skin that the session finds itself is left to it', async () => {
+  const { editor, pass, open, told } = await startPortraits({ 'editor:findSkin': () => true });
+  await open(a);
+  void editor.ensureSkinAlpha();
+  await pass(1000);
+  expect([editor.skinAlphaStatus, told, vision.asked]).toEqual(['ready', [], []]);
+});
