@@ -212,6 +212,15 @@ describe('colour', () => {
       saturation(await grade(colour, { vibrance: 1 })) / saturation(colour);
     expect(await gain(skin)).toBeLessThan(1.25);
     expect(await gain(sky)).toBeGreaterThan((await gain(skin)) + 0.1);
+
+    // A flushed cheek, a forehead and a shaded brow.
+    const face = [
+      [0.87, 0.59, 0.57],
+      [0.89, 0.71, 0.62],
+      [0.75, 0.63, 0.51],
+    ];
+    const gains = await Promise.all(face.map(gain));
+    expect(Math.max(...gains) - Math.min(...gains)).toBeLessThan(0.1);
   });
 });
 
