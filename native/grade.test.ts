@@ -151,6 +151,32 @@ describe('colour', () => {
     }
   });
 
+  test.each<Params>([
+    { temperature: -1 },
+    { temperature: 1 },
+    { tint: -1 },
+    { tint: 1 },
+    { temperature: -0.5, tint: 0.5 },
+  ])('%o lets no channel of a face fall on its way into a highlight', async (params) => {
+    const steps = 64;
+    for (const skin of [
+      [0.93, 0.76, 0.68],
+      [0.75, 0.53, 0.4],
+      [0.36, 0.23, 0.17],
+    ]) {
+      const way = Float32Array.from({ length: (steps + 1) * 3 }, (_, i) => {
+        const share = Math.floor(i / 3) / steps;
+        return skin[i % 3] * (1 - share) + share;
+      });
+      const graded = await processColorGradeBundle(way, steps + 1, 1, params);
+      const highest = [0, 0, 0];
+      graded.forEach((value, i) => {
+        highest[i % 3] = Math.max(highest[i % 3], value);
+        expect(highest[i % 3] - value).toBeLessThan(1 / 255);
+      });
+    }
+  });
+
   test('a hue band leaves the other colours alone', async () => {
     const patches = [
       [220, 40, 40],
@@ -186,6 +212,15 @@ describe('colour', () => {
       saturation(await grade(colour, { vibrance: 1 })) / saturation(colour);
     expect(await gain(skin)).toBeLessThan(1.25);
     expect(await gain(sky)).toBeGreaterThan((await gain(skin)) + 0.1);
+
+    // A flushed cheek, a forehead and a shaded brow.
+    const face = [
+      [0.87, 0.59, 0.57],
+      [0.89, 0.71, 0.62],
+      [0.75, 0.63, 0.51],
+    ];
+    const gains = await Promise.all(face.map(gain));
+    expect(Math.max(...gains) - Math.min(...gains)).toBeLessThan(0.1);
   });
 });
 

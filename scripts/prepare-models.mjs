@@ -54,14 +54,15 @@ async function contentOf({ npm, made }) {
 /** Answers why it can't be had, if so. Only a file that is right gets its name. */
 async function complete(model) {
   const fault = await faultOf(model);
-  if (!fault || !(model.npm || model.made)) return fault;
+  // Ours is made each time: its script may have changed.
+  if (!model.made && !(fault && model.npm)) return fault;
   const unfinished = join(scratch, model.id);
   try {
     writeFileSync(unfinished, await contentOf(model));
     await putInPlace(unfinished, model);
     return null;
   } catch (error) {
-    return (error.stderr || error.message).trim().split('\n')[0];
+    return error.stderr?.trim().split('\n')[0] || error.message;
   }
 }
 
@@ -78,7 +79,7 @@ try {
   const missing = new Map(
     models.flatMap(({ tool, path }, i) => (faults[i] ? [[tool, `${path}: ${faults[i]}`]] : [])),
   );
-  for (const [tool, reason] of missing) console.log(`Not available: ${tool} (${reason})`);
+  for (const [tool, reason] of missing) console.log(`Not ready: ${tool} (${reason})`);
 } finally {
   rmSync(scratch, { recursive: true, force: true });
 }

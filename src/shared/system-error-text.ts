@@ -1,7 +1,9 @@
+import { AI_USER_COPY } from './ai-runtime';
 import { errorCode } from './error-message';
 
-/** By the codes of the system's errors. */
+/** By the codes of the system's errors, and of the AI tools'. */
 const TEXTS: Record<string, string> = {
+  ...Object.fromEntries(Object.entries(AI_USER_COPY).map(([code, { body }]) => [code, body])),
   EACCES: '没有读写权限',
   EPERM: '没有读写权限',
   EROFS: '目标磁盘是只读的',

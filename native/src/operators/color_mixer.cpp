@@ -16,8 +16,17 @@ constexpr float bandCentres[] = {26, 58, 105, 143, 195, 262, 304, 345};
 /** How far a hue slider's ends turn: a band up to the next one, the whole picture further. */
 constexpr float bandTurn = 30, globalTurn = 45;
 
-/** Skin of any tone lies around this hue, within about so many degrees. */
-constexpr float skinHue = 52, skinWidth = 24;
+/**
+ * Skin of any tone, from a flushed cheek to a shaded brow, lies within so many degrees of this hue. All of it moves
+ * alike, or the cheeks would burn; what lies beside it joins in slowly.
+ */
+constexpr float skinHue = 40, skinReach = 35, skinEdge = 30;
+
+/** How much a hue gives when it darkens. Most skin gives half as much, or its tones would come apart. */
+float darkening(float degrees) {
+  const float away = std::remainder(degrees - 52, 360.f) / 24;
+  return 0.34f - 0.17f * std::exp(-away * away);
+}
 
 /** What the sliders do to a hue. */
 struct HueMove {
@@ -47,7 +56,8 @@ HueMove moveAt(float degrees, const ProcessParams& params) {
     else less *= 1 + std::max(chroma, -1.f);
     lightness += params.hslBandLightness[band] * share;
   }
-  const float away = std::remainder(degrees - skinHue, 360.f) / skinWidth;
+  if (lightness < 0) lightness *= darkening(degrees);
+  const float away = std::max(0.f, std::abs(std::remainder(degrees - skinHue, 360.f)) - skinReach) / skinEdge;
   return {std::cos(turn * pi / 180), std::sin(turn * pi / 180), more, less, lightness,
           1 - 0.7f * std::exp(-away * away)};
 }
@@ -143,9 +153,7 @@ Operator colorMixer(const GradeSetup& setup) {
       const float before = colour.lightness;
       float after = before * brighter / (1 + (brighter - 1) * before);
       const float shift = move.lightness * coloured;
-      // Skin darkens half as much: its tones would come apart.
-      after = shift < 0 ? after * (1 + (0.1f + 0.24f * move.vibrance) * shift * open)
-                        : after + 0.6f * shift * after * (1 - after);
+      after = shift < 0 ? after * (1 + shift * open) : after + 0.6f * shift * after * (1 - after);
       const float scale = gain * loss * smaller(1, after / (before + 1e-9f));
       const float red = colour.a * scale, yellow = colour.b * scale;
       float rgb[3];

@@ -46,23 +46,27 @@ Operator whiteBalance(const GradeSetup& setup) {
   for (int i = 0; i < 3; i++) {
     for (int j = 0; j < 3; j++) m[i][j] = float(change[i][j] / brightness);
   }
-  float white = 1;
-  for (const auto& row : m) white = std::max(white, row[0] + row[1] + row[2]);
-
-  // The strongest channel of white would clip, and pale tones with it: the top bends over instead.
-  const float bend = 1 - 1 / (white * white * white * white);
+  // The strongest channel of white would clip, and pale tones with it: the tops bend over instead. Each channel does
+  // so by itself, or the overshoot of one would pull the others down where they are brightest. The others give way a
+  // little too, so that white takes the colour of its light.
+  float white[3], bend[3];
+  for (int i = 0; i < 3; i++) white[i] = m[i][0] + m[i][1] + m[i][2];
+  const float most = std::max({1.f, white[0], white[1], white[2]});
+  for (int i = 0; i < 3; i++) {
+    const float end = std::min(1.f, white[i] / std::cbrt(most));
+    bend[i] = std::pow(end, -4.f) - std::pow(white[i], -4.f);
+  }
+  const auto bent = [](float light, float bend) {
+    const float square = light * light;
+    return light / std::sqrt(std::sqrt(1 + bend * square * square));
+  };
   return {[=](Strip& strip) {
 #pragma GCC ivdep
     for (int i = 0; i < strip.count; i++) {
       const float r = strip.r[i], g = strip.g[i], b = strip.b[i];
-      const float newR = m[0][0] * r + m[0][1] * g + m[0][2] * b;
-      const float newG = m[1][0] * r + m[1][1] * g + m[1][2] * b;
-      const float newB = m[2][0] * r + m[2][1] * g + m[2][2] * b;
-      const float high = larger(newR, larger(newG, newB)), square = high * high;
-      const float hold = 1 / std::sqrt(std::sqrt(1 + bend * square * square));
-      strip.r[i] = newR * hold;
-      strip.g[i] = newG * hold;
-      strip.b[i] = newB * hold;
+      strip.r[i] = bent(m[0][0] * r + m[0][1] * g + m[0][2] * b, bend[0]);
+      strip.g[i] = bent(m[1][0] * r + m[1][1] * g + m[1][2] * b, bend[1]);
+      strip.b[i] = bent(m[2][0] * r + m[2][1] * g + m[2][2] * b, bend[2]);
     }
   }};
 }

@@ -1,8 +1,8 @@
 import { dirname, join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { RequestHandlers } from '#shared/bridge/channels';
+import { errorOf, failureOf } from '#shared/error-message';
 import type { DesktopShell } from '#shell/port';
-import { getOnnxRuntimeLoadError, loadOnnxRuntime } from '../editor/onnx-runtime-loader';
+import { runModelTask } from './model-process';
 import { repairAiRuntime } from './repair-runtime';
 import { reportAiFailure } from './report-failure';
 
@@ -12,14 +12,11 @@ export interface AiRuntimeOptions {
 }
 
 export function aiRuntimeHandlers({ shell, logFolder }: AiRuntimeOptions) {
-  let isAsked = false;
   return {
     async 'editor:aiHealth'() {
-      // The first time, loading holds up the event loop: the photo that opens at the same moment goes first.
-      if (!isAsked) await sleep(100);
-      isAsked = true;
-      if (loadOnnxRuntime()) return { available: true, canRepair: false };
-      const { code, canRepair, diagnosticId } = reportAiFailure(getOnnxRuntimeLoadError());
+      const failure = await runModelTask('findRuntimeFailure', []).catch(failureOf);
+      if (!failure) return { available: true, canRepair: false };
+      const { code, canRepair, diagnosticId } = reportAiFailure(errorOf(failure));
       return { available: false, errorCode: code, canRepair, diagnosticId };
     },
     'editor:repairAiRuntime': () =>

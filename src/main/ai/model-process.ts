@@ -2,5 +2,5 @@ import { builtProgram } from '../built-program';
 import { createWorkerProcess } from '../worker-process';
 import { modelTasks } from './model-tasks';
 
-/** One model runs at a time, on several threads; the next task's pictures are on their way meanwhile. */
-export const runModelTask = createWorkerProcess(builtProgram('model-worker.js'), modelTasks, { threads: 2 });
+/** One task at a time: a running model has several threads, and would hold up any other's time limit. */
+export const runModelTask = createWorkerProcess(builtProgram('model-worker.js'), modelTasks, { threads: 1 });

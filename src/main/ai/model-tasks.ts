@@ -1,7 +1,18 @@
+import { format } from 'node:util';
+import { classifyAiError } from '#shared/ai-runtime';
+import type { Failure } from '#shared/error-message';
+import { getOnnxRuntimeLoadError, loadOnnxRuntime } from '../editor/onnx-runtime-loader';
 import { runModel } from './run-model';
+
+/** Why the inference runtime can't be used here, with all that the log should know. */
+async function findRuntimeFailure(): Promise<Failure | null> {
+  if (loadOnnxRuntime()) return null;
+  const error = getOnnxRuntimeLoadError();
+  return { message: format(error), code: classifyAiError(error).code };
+}
 
 /**
  * What the process for models does. A tool that prepares pictures for its model adds its whole work here: from the
  * photo's pixels to what was found in them.
  */
-export const modelTasks = { runModel };
+export const modelTasks = { findRuntimeFailure, runModel };

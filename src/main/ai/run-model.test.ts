@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onnx } from 'onnx-proto';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { classifyAiError } from '#shared/ai-runtime';
+import { AI_USER_COPY, classifyAiError } from '#shared/ai-runtime';
+import { systemErrorText } from '#shared/system-error-text';
 import { getOrt } from '../editor/onnx-runtime-loader';
 import { modelPath, readModelFile } from './model-files';
 import { runModel } from './run-model';
@@ -61,13 +62,14 @@ test.each([
   ],
   ['another output', () => runModel(join(folder, 'twice.onnx'), { x: row(1) }, ['z']), '"z"'],
   ['a missing table', () => readModelFile(join(folder, 'table.f32')), 'table.f32'],
-])('%s counts as a missing model, and the log can name it', async (_, run, named) => {
+])('%s counts as a missing model; the log can name it, the screen does not', async (_, run, named) => {
   const error = await run().then(
     () => null,
     (reason: unknown) => reason,
   );
   expect(classifyAiError(error).code).toBe('AI_MODEL_MISSING');
   expect(String(error)).toContain(named);
+  expect(systemErrorText(error)).toBe(AI_USER_COPY.AI_MODEL_MISSING.body);
 });
 
 test('a model file is looked for in the named folder first', () => {
