@@ -27,6 +27,12 @@ export interface FaceLandmarkBounds {
   y1: number;
 }
 
+/** The landmarks round a face, in order. */
+export const FACE_OVAL = [
+  10, 338, 297, 332, 284, 251, 389, 356, 454, 323, 361, 288, 397, 365, 379, 378, 400, 377, 152, 148, 176, 149,
+  150, 136, 172, 58, 132, 93, 234, 127, 162, 21, 54, 103, 67, 109,
+] as const;
+
 export const faceLandmarkCount = (face: FaceGeom): number => face.landmarks.length >> 1;
 export const faceLandmarkX = (face: FaceGeom, index: number): number => face.landmarks[2 * index] ?? 0;
 export const faceLandmarkY = (face: FaceGeom, index: number): number => face.landmarks[2 * index + 1] ?? 0;

@@ -10,8 +10,8 @@ export interface MattePlane {
 /** How much each cell shows skin. Without data and size: no person was found. */
 export type SkinAlphaGridLike = MattePlane;
 
-/** What of a person each place shows; each plane has a size of its own. */
-export type PersonParts = Record<'hair' | 'faceSkin' | 'bodySkin' | 'clothing', MattePlane>;
+/** People as a whole, and what each place shows of them; each plane has a size of its own. */
+export type PersonParts = Record<'person' | 'hair' | 'faceSkin' | 'bodySkin' | 'clothing', MattePlane>;
 
 /** Garments of one frame, as planes of one size. */
 export interface ClothingMatte {

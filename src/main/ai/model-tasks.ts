@@ -2,6 +2,9 @@ import { format } from 'node:util';
 import { classifyAiError } from '#shared/ai-runtime';
 import type { Failure } from '#shared/error-message';
 import { getOnnxRuntimeLoadError, loadOnnxRuntime } from '../editor/onnx-runtime-loader';
+import { buildSkinAlphaFromPerson } from '../editor/findings/skin-grid';
+import { computePersonParts } from '../editor/hair-matting-engine';
+import { detectYunetFaceBoxes } from '../editor/yunet-face-detector';
 import { runModel } from './run-model';
 
 /** Why the inference runtime can't be used here, with all that the log should know. */
@@ -15,4 +18,10 @@ async function findRuntimeFailure(): Promise<Failure | null> {
  * What the process for models does. A tool that prepares pictures for its model adds its whole work here: from the
  * photo's pixels to what was found in them.
  */
-export const modelTasks = { findRuntimeFailure, runModel };
+export const modelTasks = {
+  findRuntimeFailure,
+  runModel,
+  detectYunetFaceBoxes,
+  computePersonParts,
+  buildSkinAlphaFromPerson,
+};

@@ -79,14 +79,14 @@ export const setCachedClothing = (key: string, matte: ClothingMatte) =>
   setCachedFinding('clothing', key, matte);
 
 export function getCachedPortrait(key: string): PortraitArtifacts | null {
-  const { skin, faces, pose } = cachedFindings(key);
+  const { skinByColour: skin, faces, pose } = cachedFindings(key);
   if (skin === undefined && faces === undefined && pose === undefined) return null;
   return { skinAlpha: skin ?? null, faceGeoms: faces ?? null, bodyPose: pose ?? null };
 }
 
 export function patchCachedPortrait(key: string, fields: Partial<PortraitArtifacts>) {
   const { skinAlpha, faceGeoms, bodyPose } = fields;
-  for (const [name, found] of Object.entries({ skin: skinAlpha, faces: faceGeoms, pose: bodyPose })) {
+  for (const [name, found] of Object.entries({ skinByColour: skinAlpha, faces: faceGeoms, pose: bodyPose })) {
     if (found !== undefined) setCachedFinding(name, key, found);
   }
 }

@@ -358,7 +358,7 @@ test('what the page found in a photo stays with it and never lands on another on
   expect(session.inspectReshapeFacesForSource(photos[0])).toBeNull();
   expect(second.previewSessionId).not.toBe(first.previewSessionId);
   await session.openPreview(photos[0], 1920);
-  expect(activeSession()!.findings.known).toMatchObject({ skin: { width: 2 }, faces: [face] });
+  expect(activeSession()!.findings.known).toMatchObject({ skinByColour: { width: 2 }, faces: [face] });
 });
 
 test('data that fits no photo is refused before anything of it is kept', async () => {
@@ -375,9 +375,10 @@ test('data that fits no photo is refused before anything of it is kept', async (
   expect(activeSession()!.findings.known).toEqual({});
 });
 
-test('without models, whoever asks about people hears that none were found', async () => {
+test('the page hears of nobody in an empty picture, and in one that is no longer open', async () => {
   const { previewSessionId } = await session.openPreview(photos[0]);
   expect(await session.detectFaceBoxes(previewSessionId)).toEqual([]);
+  expect(await session.detectFaceBoxes('another')).toEqual([]);
   expect(await session.classifyFaceGroups('another')).toEqual({});
-  expect(await session.findSkin(previewSessionId)).toBeNull();
+  expect(await session.findSkin('another')).toBeNull();
 });

@@ -395,6 +395,7 @@ test('a file looks like the screen', async () => {
     styleLutIntensity: 1,
   };
   await openPreview(detailed);
+  await prefetchHairMatte();
   const shown = await renderPreview(params);
   const exported = await renderFullResolution(detailed, params, defaultGeometry());
   expect(Buffer.from(exported.pixels).equals(Buffer.from(shown.pixels))).toBe(true);

@@ -1,6 +1,7 @@
 import type { FindingKinds, FindingName, Findings } from '#shared/findings';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { SETTLE_PREVIEW_LONG_EDGE } from '#shared/preview-quality';
+import { clothing, faceBoxes, parts, person, skin } from './people';
 
 /** So that a file's findings are those of the screen: never is a finder shown more of a photo. */
 export const FINDING_LONG_EDGE = SETTLE_PREVIEW_LONG_EDGE;
@@ -14,4 +15,4 @@ export interface Finder<Name extends FindingName> {
 }
 
 /** Who looks for what. All else is told by the page or stays unknown, and what needs it is left out. */
-export const finders: { [Name in FindingName]?: Finder<Name> } = {};
+export const finders: { [Name in FindingName]?: Finder<Name> } = { faceBoxes, person, parts, skin, clothing };

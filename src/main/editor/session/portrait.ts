@@ -12,7 +12,7 @@ export function setSkinAlpha(data: Float32Array, width: number, height: number, 
   const { findings } = sessionFor(previewSessionId);
   checkPlane(data, width, height);
   // An empty grid says that there is nobody in the picture.
-  findings.tell({ skin: data.length > 0 ? { data, width, height } : null });
+  findings.tell({ skinByColour: data.length > 0 ? { data, width, height } : null });
 }
 
 export function setFaceGeoms(geoms: (FaceGeom | PersistedFaceGeom)[], binding?: PortraitGeometryBinding) {

@@ -1,0 +1,66 @@
+import { existsSync } from 'node:fs';
+import sharp from 'sharp';
+import { expect, test } from 'vitest';
+import type { Rotation } from '#shared/editor-types';
+import type { MattePlane } from '#shared/matte-types';
+import { planeValueAt } from '#shared/plane-value';
+import { rotateRgb } from '../geometry';
+import { hairMattingOnnxPath } from '../hair-matting';
+import { isYunetBundled } from '../yunet-face-detector';
+import { openFindings } from './photo-findings';
+
+const hasModels = isYunetBundled() && existsSync(hairMattingOnnxPath());
+
+async function photo(turn: Rotation) {
+  const picture = sharp('tests/fixtures/astronaut.jpg').raw();
+  const { data, info } = await picture.toBuffer({ resolveWithObject: true });
+  const rgb = Float32Array.from(data, (value) => value / 255);
+  return rotateRgb(rgb, info.width, info.height, turn);
+}
+
+test.skipIf(!hasModels)(
+  'people are found where they are, on whichever side the photo lies',
+  async () => {
+    // Places in the upright picture: face, hair, suit, the shuttle behind her.
+    const places = { face: [0.44, 0.22], hair: [0.52, 0.08], suit: [0.5, 0.75], behind: [0.8, 0.2] } as const;
+    for (const turn of [90, 270] as const) {
+      const { rgb, width, height } = await photo(turn);
+      const findings = openFindings(`astronaut ${turn}`);
+      await findings.ensure(['faceBoxes', 'person', 'parts', 'skin'], { samples: rgb, width, height });
+      const { faceBoxes, person, parts, skin } = findings.known;
+      const turned = ([x, y]: readonly [number, number]) => (turn === 90 ? [1 - y, x] : [y, 1 - x]);
+      const at = (plane: MattePlane, place: keyof typeof places) => {
+        const [x, y] = turned(places[place]);
+        return Math.round(planeValueAt(plane, x, y));
+      };
+      const [x, y] = turned(places.face);
+      expect(faceBoxes).toHaveLength(1);
+      const [{ left, top, right, bottom }] = faceBoxes!;
+      expect(left < x && x < right && top < y && y < bottom).toBe(true);
+      const names = Object.keys(places) as (keyof typeof places)[];
+      expect(names.map((name) => at(person!, name))).toEqual([1, 1, 1, 0]);
+      // The suit has the colour of skin.
+      expect(names.map((name) => at(skin!, name))).toEqual([1, 0, 0, 0]);
+      expect(names.map((name) => at(parts!.faceSkin, name))).toEqual([1, 0, 0, 0]);
+      expect(names.map((name) => at(parts!.hair, name))).toEqual([0, 1, 0, 0]);
+      expect(names.map((name) => at(parts!.clothing, name))).toEqual([0, 0, 1, 0]);
+    }
+  },
+  60_000,
+);
+
+const darker = (rgb: Float32Array) => rgb.map((value) => value / 4);
+const grey = (rgb: Float32Array) => rgb.map((_, at) => rgb[at - (at % 3) + 1]);
+test.skipIf(!hasModels).each([
+  ['in shade', darker],
+  ['without colour', grey],
+])(
+  'skin is found %s too',
+  async (name, change) => {
+    const { rgb, width, height } = await photo(0);
+    const findings = openFindings(name);
+    await findings.ensure(['skin'], { samples: change(rgb), width, height });
+    expect(planeValueAt(findings.known.skin!, 0.44, 0.22)).toBeGreaterThan(0.7);
+  },
+  120_000,
+);

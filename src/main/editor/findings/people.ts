@@ -1,0 +1,74 @@
+import { turnToUpright } from '#shared/face-box';
+import type { Findings } from '#shared/findings';
+import type { PersonParts } from '#shared/matte-types';
+import { runModelTask } from '../../ai/model-process';
+import { computeClothingMatte } from '../clothing-matte';
+import { hairMattingOnnxPath } from '../hair-matting';
+import { INFER_MAX_EDGE } from '../hair-matting-engine';
+import { YUNET_CANVAS } from '../yunet-face-detector';
+import type { Finder } from './finders';
+import { fitFrame, turnFrame, turnPlaneBack } from './frames';
+import { SKIN_LONG_EDGE } from './skin-grid';
+
+/** Far beyond what a run takes on a busy machine. */
+const TIMEOUT_MS = 60_000;
+
+export const faceBoxes: Finder<'faceBoxes'> = {
+  async find(photo, _known, signal) {
+    const { rgb, width, height } = await fitFrame(photo, YUNET_CANVAS);
+    return runModelTask('detectYunetFaceBoxes', [rgb, width, height], { signal, timeoutMs: TIMEOUT_MS });
+  },
+};
+
+export const parts: Finder<'parts'> = {
+  from: ['faceBoxes'],
+  async find(photo, { faceBoxes }, signal) {
+    // The model has learnt from people who stand: in a photo on its side it sees few.
+    const turn = turnToUpright(faceBoxes ?? [], photo.width / photo.height);
+    const { rgb, width, height } = await turnFrame(await fitFrame(photo, INFER_MAX_EDGE), turn);
+    const found = await runModelTask('computePersonParts', [hairMattingOnnxPath(), rgb, width, height], {
+      signal,
+      timeoutMs: TIMEOUT_MS,
+    });
+    if (!faceBoxes?.length && !showsHead(found)) return null;
+    const planes = Object.entries(found).map(([name, plane]) => [name, turnPlaneBack(plane, turn)]);
+    return Object.fromEntries(planes) as PersonParts;
+  },
+};
+
+/** The model takes blossoms and birds for people as well, but sees no head on them. */
+const showsHead = ({ hair, faceSkin }: PersonParts) =>
+  [hair, faceSkin].some(({ data }) => data.some((value) => value > 0.75));
+
+export const person: Finder<'person'> = {
+  from: ['parts'],
+  find: async (_photo, known) => partsOf(known)?.person ?? null,
+};
+
+export const clothing: Finder<'clothing'> = {
+  from: ['parts'],
+  async find(_photo, known) {
+    const parts = partsOf(known);
+    return parts && computeClothingMatte(parts);
+  },
+};
+
+export const skin: Finder<'skin'> = {
+  from: ['parts', 'faces', 'skinByColour'],
+  async find(photo, known, signal) {
+    const { faces, skinByColour } = known;
+    if (known.parts === undefined && skinByColour !== undefined) return skinByColour;
+    const parts = partsOf(known);
+    if (!parts) return null;
+    const frame = await fitFrame(photo, SKIN_LONG_EDGE);
+    return runModelTask('buildSkinAlphaFromPerson', [frame, parts, faces ?? []], {
+      signal,
+      timeoutMs: TIMEOUT_MS,
+    });
+  },
+};
+
+function partsOf({ parts }: Findings): PersonParts | null {
+  if (parts === undefined) throw new Error('the model for people is missing');
+  return parts;
+}

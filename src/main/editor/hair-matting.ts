@@ -1,0 +1,3 @@
+import { modelPath } from '../ai/model-files';
+
+export const hairMattingOnnxPath = () => modelPath('hair-matting/bshm_matting.onnx');
