@@ -73,6 +73,7 @@ struct Work {
   std::unique_ptr<RawFile> file;
   bool hasMosaic = false, byDht = false, interpolates = false;
   Mosaic mosaic;
+  std::vector<Outlier> outliersOfBand[bands];
   std::vector<Plane> planes;
   Frame measured;
   /** All of the sensor, when the picture can't be made from its samples directly. */
@@ -108,6 +109,18 @@ struct Work {
     const double scale = std::min(1., double(measuredEdge) / std::max(file->width(), file->height()));
     measured = Frame(std::max(1, int(file->width() * scale)), std::max(1, int(file->height() * scale)));
     measuring = std::make_unique<Resampler>(planes, file->width(), file->height(), measured);
+  }
+
+  /** Interpolation would smear them into coloured dots, which stand out too far to count as noise. */
+  void findOutliers(int band) {
+    if (!hasMosaic || !denoise.grain) return;
+    const int from = mosaic.height * band / bands, to = mosaic.height * (band + 1) / bands;
+    outliersOfBand[band] = outliers(mosaic, from, to);
+  }
+
+  void removeOutliers(int band) {
+    for (const auto& [at, value] : outliersOfBand[band]) mosaic.samples[at] = value;
+    outliersOfBand[band] = {};
   }
 
   void decide() {
@@ -331,6 +344,8 @@ std::vector<Pass> developPasses(UnpackedRaw& unpacked, const DevelopOptions& opt
   work->result = std::move(result);
   std::vector<Pass> passes{
       {1, [work](int) { work->prepare(); }},
+      {bands, [work](int band) { work->findOutliers(band); }},
+      {bands, [work](int band) { work->removeOutliers(band); }},
       {bands, [work](int band) { work->measuring->run(band, bands); }},
       {1, [work](int) { work->decide(); }},
       {bands, [work](int band) { work->demosaic(band); }},

@@ -22,6 +22,37 @@ std::vector<Plane> Mosaic::planes(int every) const {
   return planes;
 }
 
+std::vector<Outlier> outliers(const Mosaic& mosaic, int from, int to) {
+  std::vector<Outlier> found;
+  const int width = mosaic.width, height = mosaic.height;
+  if (std::min(width, height) < 4) return found;
+  // The least and most of each column's three samples. At an edge, the neighbours of one side stand for both.
+  std::vector<uint16_t> lows(width + 4), highs(width + 4);
+  for (int y = from; y < to; y++) {
+    const uint16_t* const here = mosaic.samples + y * mosaic.pitch;
+    const uint16_t* const up = y < 2 ? here + 2 * mosaic.pitch : here - 2 * mosaic.pitch;
+    const uint16_t* const down = y < height - 2 ? here + 2 * mosaic.pitch : here - 2 * mosaic.pitch;
+    uint16_t *const low = &lows[2], *const high = &highs[2];
+    for (int x = 0; x < width; x++) {
+      low[x] = std::min(here[x], std::min(up[x], down[x]));
+      high[x] = std::max(here[x], std::max(up[x], down[x]));
+    }
+    for (const int x : {-2, -1, width, width + 1}) {
+      const int other = x < 0 ? x + 4 : x - 4;
+      low[x] = low[other];
+      high[x] = high[other];
+    }
+    for (int x = 0; x < width; x++) {
+      const int least = std::min({low[x - 2], low[x + 2], up[x], down[x]});
+      const int most = std::max({high[x - 2], high[x + 2], up[x], down[x]});
+      const int margin = (most - least) / 4;
+      if (here[x] <= most + margin && here[x] >= least - margin) continue;
+      found.push_back({uint32_t(y * mosaic.pitch + x), uint16_t(here[x] > most ? most : least)});
+    }
+  }
+  return found;
+}
+
 namespace {
 
 constexpr int inner = 160, margin = 12, side = inner + 2 * margin, area = side * side;

@@ -183,6 +183,16 @@ test('denoising a reduced picture does not wash out small pale colours that the 
   expect(preview).toBeGreaterThan(0.4 * file);
 });
 
+test('strong denoising leaves no coloured dots of hot pixels', async () => {
+  const rgb = Buffer.alloc(WIDTH * HEIGHT * 3);
+  for (let i = 0; i < WIDTH * HEIGHT; i++) rgb.set(i % 997 === 0 ? [255, 255, 255] : [92, 58, 44], 3 * i);
+  const path = await dng({ noise: 100 }, { width: WIDTH, height: HEIGHT, rgb });
+  const developed = await decodeRawSource(path, 0, 'as_shot', false, 'strong', 0, 0);
+  const mean = meanOf(developed);
+  const furthest = developed.rgb.reduce((most, value, i) => Math.max(most, Math.abs(value - mean[i % 3])), 0);
+  expect(furthest).toBeLessThan(0.1);
+});
+
 test('the same values give the same pixels, by either door', async () => {
   const path = await dng({ noise: 100 });
   const choices = [1024, 'as_shot', true, 'medium', 0.4, -0.2] as const;
