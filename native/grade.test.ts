@@ -97,6 +97,17 @@ describe('sliders', () => {
     expect(Math.max(...rises) / Math.min(...rises)).toBeLessThan(5);
   });
 
+  test('haze lies evenly over the slider, in the shadows too', async () => {
+    for (const tone of [0, 0.1, 0.3, 0.9]) {
+      const colour = [tone, tone, tone];
+      const [touch, half, full] = await Promise.all(
+        [-0.1, -0.5, -1].map(async (dehaze) => luma(await grade(colour, { dehaze })) - tone),
+      );
+      expect(Math.abs(touch / full - 0.1)).toBeLessThan(0.05);
+      expect(Math.abs(half / full - 0.5)).toBeLessThan(0.1);
+    }
+  });
+
   test('nothing to do answers the very frame', async () => {
     const idle: Params[] = [
       defaultProcessParams(),
@@ -331,37 +342,40 @@ describe('places', () => {
   });
 });
 
-test('sharpening and denoising change detail and noise, not the picture', async () => {
-  const [width, height] = [200, 120];
-  const placement = {
-    frameWidth: width,
-    frameHeight: height,
-    toFrame: { a: 1, b: 0, c: 0, d: 1, e: 0, f: 0 },
-    sourceLongEdge: 6000,
-  };
-  let seed = 1;
-  const random = () => ((seed = (seed * 48271) % 2147483647) / 2147483647 - 0.5) * 2;
-  const clean = Float32Array.from({ length: width * height * 3 }, (_, i) =>
-    Math.floor(i / 3) % width < 100 ? 0.3 : 0.6,
-  );
-  const noisy = clean.map((value) => value + 0.06 * random());
-  const error = (rgb: Float32Array) =>
-    Math.sqrt(rgb.reduce((sum, value, i) => sum + (value - clean[i]) ** 2, 0) / rgb.length);
-  const run = (rgb: Float32Array, params: Params) =>
-    processColorGradeBundle(rgb, width, height, params, { placement });
+test.each([1280, 6000])(
+  'sharpening and denoising change the detail and noise of a file of %i, not the picture',
+  async (sourceLongEdge) => {
+    const [width, height] = [200, 120];
+    const placement = {
+      frameWidth: width,
+      frameHeight: height,
+      toFrame: { a: 1, b: 0, c: 0, d: 1, e: 0, f: 0 },
+      sourceLongEdge,
+    };
+    let seed = 1;
+    const random = () => ((seed = (seed * 48271) % 2147483647) / 2147483647 - 0.5) * 2;
+    const clean = Float32Array.from({ length: width * height * 3 }, (_, i) =>
+      Math.floor(i / 3) % width < 100 ? 0.3 : 0.6,
+    );
+    const noisy = clean.map((value) => value + 0.06 * random());
+    const error = (rgb: Float32Array) =>
+      Math.sqrt(rgb.reduce((sum, value, i) => sum + (value - clean[i]) ** 2, 0) / rgb.length);
+    const run = (rgb: Float32Array, params: Params) =>
+      processColorGradeBundle(rgb, width, height, params, { placement });
 
-  expect(error(await run(noisy, { denoise: 0.5 }))).toBeLessThan(0.5 * error(noisy));
-  expect(error(await run(clean, { denoise: 1 }))).toBeLessThan(0.01);
+    expect(error(await run(noisy, { denoise: 0.5 }))).toBeLessThan(0.5 * error(noisy));
+    expect(error(await run(clean, { denoise: 1 }))).toBeLessThan(0.01);
 
-  const soft = Float32Array.from({ length: width * height * 3 }, (_, i) => {
-    const x = (Math.floor(i / 3) % width) - 100;
-    return 0.45 + 0.15 * Math.tanh(x / 2);
-  });
-  const sharp = await run(soft, { sharpen: 1 });
-  const slope = (rgb: Float32Array) => rgb[(60 * width + 101) * 3] - rgb[(60 * width + 99) * 3];
-  expect(slope(sharp)).toBeGreaterThan(1.2 * slope(soft));
-  expect(Math.max(...sharp) - 0.6).toBeLessThan(0.05);
-});
+    const soft = Float32Array.from({ length: width * height * 3 }, (_, i) => {
+      const x = (Math.floor(i / 3) % width) - 100;
+      return 0.45 + 0.15 * Math.tanh(x / 2);
+    });
+    const sharp = await run(soft, { sharpen: 1 });
+    const slope = (rgb: Float32Array) => rgb[(60 * width + 101) * 3] - rgb[(60 * width + 99) * 3];
+    expect(slope(sharp)).toBeGreaterThan(1.2 * slope(soft));
+    expect(Math.max(...sharp) - 0.6).toBeLessThan(0.05);
+  },
+);
 
 test('a sharpened edge keeps its dark side dark, whatever else the edit does, and its bright side coloured', async () => {
   const [width, height] = [64, 16];

@@ -13,7 +13,7 @@ namespace pellux {
 Grade setUpGrade(const GradeSetup& setup) {
   Grade grade;
   for (const SetUpWindowOperator setUp : windowOperators) {
-    if (WindowOperator op = setUp(setup.params, detailScale(setup.placement))) {
+    if (WindowOperator op = setUp(setup.params, fileScale(setup.placement))) {
       grade.windowOperators.push_back(std::move(op));
     }
   }

@@ -7,14 +7,22 @@
 namespace pellux {
 
 /**
- * How many pixels of the buffer one pixel of a picture of 6000 × 4000 stands for. The detail tools give their
- * radii in those, so that a small preview looks like the file. In a larger file the radii stay at that many pixels:
- * together the tools may look no further than 32 pixels, or a tile would need too much around it.
+ * How many pixels of the buffer one pixel of the file stands for. Sharpening and noise reduction count in those: at
+ * full size they do the same to any file, and a small preview looks like it.
  */
-inline double detailScale(const Placement& placement) {
+inline double fileScale(const Placement& placement) {
   const AffineMap& map = placement.toFrame;
   const double framePixels = std::sqrt(std::abs(map.a * map.d - map.b * map.c));
-  return placement.sourceLongEdge / std::max(placement.fileLongEdge, 6000.) / std::max(framePixels, 1e-6);
+  return placement.sourceLongEdge / std::max(placement.fileLongEdge, 1.) / std::max(framePixels, 1e-6);
+}
+
+/**
+ * The same for one pixel of a picture of 6000 × 4000, in which the tools that look at a pixel's surroundings give
+ * their radii. In a larger file the radii stay at that many pixels: no tool may look further than 32, or a tile would
+ * need too much around it.
+ */
+inline double detailScale(const Placement& placement) {
+  return fileScale(placement) * std::min(1., placement.fileLongEdge / 6000);
 }
 
 }  // namespace pellux

@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <cmath>
+
 #include "fast_math.h"
 #include "light.h"
 
@@ -8,10 +11,17 @@ Operator dehaze(const GradeSetup& setup) {
   const float amount = std::clamp(setup.params.dehaze, -1.f, 1.f);
   if (amount == 0) return {};
   if (amount < 0) {
-    const float veil = -0.2f * amount, light = 0.35f * veil;
+    constexpr float veil = 0.2f, haze = 0.35f;
+    // Mixed among roots, much as the eye sees tones: among light, the first touch would open the shadows most of the way.
+    constexpr float toe = 0.002f;
+    const auto root = [](float light) { return std::sqrt(larger(light + toe, 0)); };
     return {[=](Strip& strip) {
       for (float* channel : {strip.r, strip.g, strip.b}) {
-        for (int i = 0; i < strip.count; i++) channel[i] = channel[i] * (1 - veil) + light;
+        for (int i = 0; i < strip.count; i++) {
+          const float clear = root(channel[i]), covered = root(channel[i] * (1 - veil) + haze * veil);
+          const float mixed = clear - amount * (covered - clear);
+          channel[i] = mixed * mixed - toe;
+        }
       }
     }};
   }

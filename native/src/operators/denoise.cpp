@@ -63,13 +63,13 @@ void clean(std::vector<float>& plane, std::vector<float>& across, std::vector<fl
 }  // namespace
 
 /** Less noise: mostly in colour, where the eye misses little, and gently in luma, where it sees detail. */
-WindowOperator denoise(const ProcessParams& params, double detailScale) {
+WindowOperator denoise(const ProcessParams& params, double fileScale) {
   const float amount = std::clamp(params.denoise, 0.f, 1.f);
   if (amount == 0) return {};
   // A reduced frame has lost most of its noise already.
-  const int step = std::max(1, int(std::lround(detailScale)));
-  const float left = float(std::min(1., detailScale));
-  const int layers = detailScale > 0.6 ? 3 : detailScale > 0.25 ? 2 : 1;
+  const int step = std::max(1, int(std::lround(fileScale)));
+  const float left = float(std::min(1., fileScale));
+  const int layers = fileScale > 0.6 ? 3 : fileScale > 0.25 ? 2 : 1;
   const auto run = [=](Window& window) {
     const auto plane = [&](std::vector<float>& values, float noise) {
       clean(values, window.spare, window.spare2, window.area.width, window.area.height, step, layers,

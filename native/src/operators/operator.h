@@ -74,10 +74,10 @@ struct WindowOperator {
   explicit operator bool() const { return bool(run); }
 };
 
-using SetUpWindowOperator = WindowOperator (*)(const ProcessParams&, double detailScale);
+using SetUpWindowOperator = WindowOperator (*)(const ProcessParams&, double fileScale);
 
-WindowOperator denoise(const ProcessParams&, double detailScale);
-WindowOperator sharpen(const ProcessParams&, double detailScale);
+WindowOperator denoise(const ProcessParams&, double fileScale);
+WindowOperator sharpen(const ProcessParams&, double fileScale);
 
 constexpr SetUpWindowOperator windowOperators[] = {denoise, sharpen};
 

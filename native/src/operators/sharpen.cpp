@@ -8,18 +8,18 @@ namespace pellux {
 
 namespace {
 
-/** Of the blur that the picture is compared with, in pixels of a large picture. */
+/** Of the blur that the picture is compared with, in pixels of the file. */
 constexpr double radius = 1.4;
 constexpr int widest = 3;
 
 }  // namespace
 
 /** Steeper edges, in luma alone: colours keep clear of fringes. */
-WindowOperator sharpen(const ProcessParams& params, double detailScale) {
+WindowOperator sharpen(const ProcessParams& params, double fileScale) {
   const float amount = std::clamp(params.sharpen, 0.f, 1.f);
   if (amount == 0) return {};
 
-  const double sigma = std::max(radius * detailScale, 0.3);
+  const double sigma = std::max(radius * fileScale, 0.3);
   const int reach = std::clamp(int(std::ceil(2 * sigma)), 1, widest);
   float shares[widest + 1]{}, sum = 0;
   for (int i = 0; i <= reach; i++) {

@@ -56,6 +56,8 @@ export async function clearPhotoSoftwareCache(
   }
   dropRecentPreviewFramesForPhoto(photoId);
   library.bustThumbnail(photoId);
+  // The main process would go on with the faces that it was told of.
+  if (isEdited && !skipLiveReset && current()) await api.editor.setFaceGeoms([]).catch(() => {});
   if (skipLiveReset) goOnEditing();
   else if (state.photo?.id === photoId) {
     await openPhoto(state.photo, state.previewLongEdge, { force: true, skipRemember: true });

@@ -176,3 +176,33 @@ test('skin that the session finds itself is left to it', async () => {
   await pass(1000);
   expect([editor.skinAlphaStatus, told, vision.asked]).toEqual(['ready', [], []]);
 });
+
+test('with the lens corrected people are looked for again, with another white balance not', async () => {
+  let sessions = 0;
+  const decode = () => ({
+    ...{ width: 6, height: 4, sourceWidth: 6000, sourceHeight: 4000, sourceLongEdge: 6000 },
+    previewSessionId: `raw-${++sessions}`,
+    raw: { decodeSource: 'libraw', wbMode: 'camera' } as never,
+  });
+  const { editor, pass, open, ensureAll, statuses } = await startPortraits({
+    'editor:openPreview': decode,
+    'editor:setRawLensCorrect': decode,
+    'editor:setRawWbSliders': decode,
+    'editor:renderPreview': (_params, request) => ({
+      ...{ width: 6, height: 4, pixels: new Uint8ClampedArray(96) },
+      ...{ renderRequestId: request!.renderRequestId, paramsRevision: request!.paramsRevision },
+      previewPass: request!.previewPass,
+    }),
+  });
+  await open(photo('raw', { path: '/photos/raw.dng' }));
+  void ensureAll();
+  await pass(2000);
+  vision.asked.length = 0;
+  editor.setParam('temperature', 0.3);
+  await pass(3000);
+  expect([statuses(), vision.asked]).toEqual([['ready', 'ready', 'ready'], ['skinAlpha']]);
+  void editor.setRawLensCorrect(!editor.lensCorrect);
+  await pass(3000);
+  expect(statuses()).toEqual(['ready', 'ready', 'ready']);
+  expect(vision.asked).toEqual(expect.arrayContaining(['faceMeshes', 'poses']));
+});

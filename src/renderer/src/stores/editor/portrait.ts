@@ -117,6 +117,15 @@ export function lookAgainWhereNobodyWas() {
   }
 }
 
+/** With the lens corrected, they stand elsewhere. */
+export function lookAgainForPeople() {
+  for (const detector of [faceGeoms, bodyPose]) {
+    if (state[`${detector.name}Status`] === 'idle') continue;
+    tell(detector.name, 'idle');
+    void detect(detector as Detector<unknown>);
+  }
+}
+
 async function sendAgain() {
   markPortraitMainStale();
   await syncPortraitCachesToMain();

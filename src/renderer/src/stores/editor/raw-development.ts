@@ -4,6 +4,7 @@ import { failureText } from '../../lib/failure-text';
 import { counters, sameNavigation } from './counters';
 import { flushCurrentPhotoEdits } from './edit-cache';
 import { liveParams } from './live-edit';
+import { ensureSkinAlpha } from './portrait';
 import { adoptNewDecode, decodeInTurn, restoreSession } from './preview-session';
 import { renderNow } from './render';
 import { state, type EditorState } from './state';
@@ -31,7 +32,10 @@ export async function syncRawKelvinDecode(): Promise<string | undefined> {
   await decodeInTurn(async () => {
     outcome = await developSliders(current);
   });
-  if (outcome.developed && current()) await restoreSession(current);
+  if (outcome.developed && current()) {
+    const { skinWanted } = await restoreSession(current);
+    if (skinWanted && current()) void ensureSkinAlpha();
+  }
   return outcome.failure;
 }
 
@@ -83,9 +87,6 @@ export async function develop({ ask, outcome }: Development, current: () => bool
     autoColorStatus: state.autoColorStatus === 'running' ? 'running' : 'idle',
     autoColorError: null,
     autoColorFailure: null,
-    // People may stand elsewhere once the lens is corrected: who needs them looks again.
-    faceGeomsStatus: 'idle',
-    bodyPoseStatus: 'idle',
   } satisfies Partial<EditorState>);
   flushCurrentPhotoEdits();
 }
