@@ -3,6 +3,7 @@ import { classifyAiError } from '#shared/ai-runtime';
 import type { Failure } from '#shared/error-message';
 import { getOnnxRuntimeLoadError, loadOnnxRuntime } from '../editor/onnx-runtime-loader';
 import { buildSkinAlphaFromPerson } from '../editor/findings/skin-grid';
+import { classifyFaceGroupsRgb } from '../editor/genderage-face-attr';
 import { computePersonParts } from '../editor/hair-matting-engine';
 import { detectYunetFaceBoxes } from '../editor/yunet-face-detector';
 import { runModel } from './run-model';
@@ -24,4 +25,5 @@ export const modelTasks = {
   detectYunetFaceBoxes,
   computePersonParts,
   buildSkinAlphaFromPerson,
+  classifyFaceGroupsRgb,
 };

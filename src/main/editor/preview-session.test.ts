@@ -314,7 +314,7 @@ describe('mattes', () => {
 
   test.each([
     { fails: 'spawn node ENOENT', runs: 1, warning: '换天空未生效：安装包缺少独立 Node 运行时' },
-    { fails: 'the model failed', runs: 1, warning: undefined },
+    { fails: 'the model failed', runs: 1, warning: '换天空未生效：天空识别失败' },
     { fails: 'SKY_MATTING_CANCELLED', runs: 2, warning: undefined },
   ])('a frame comes without its sky after "$fails"', async ({ fails, runs, warning }) => {
     const model = vi.fn(() => Promise.reject(new Error(fails)));

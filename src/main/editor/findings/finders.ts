@@ -1,7 +1,8 @@
 import type { FindingKinds, FindingName, Findings } from '#shared/findings';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { SETTLE_PREVIEW_LONG_EDGE } from '#shared/preview-quality';
-import { clothing, faceBoxes, parts, person, skin } from './people';
+import { clothing, faceBoxes, faceGroups, parts, person, skin } from './people';
+import { sky } from './sky';
 
 /** So that a file's findings are those of the screen: never is a finder shown more of a photo. */
 export const FINDING_LONG_EDGE = SETTLE_PREVIEW_LONG_EDGE;
@@ -15,4 +16,12 @@ export interface Finder<Name extends FindingName> {
 }
 
 /** Who looks for what. All else is told by the page or stays unknown, and what needs it is left out. */
-export const finders: { [Name in FindingName]?: Finder<Name> } = { faceBoxes, person, parts, skin, clothing };
+export const finders: { [Name in FindingName]?: Finder<Name> } = {
+  faceBoxes,
+  faceGroups,
+  person,
+  parts,
+  skin,
+  clothing,
+  sky,
+};

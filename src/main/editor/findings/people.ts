@@ -20,6 +20,17 @@ export const faceBoxes: Finder<'faceBoxes'> = {
   },
 };
 
+export const faceGroups: Finder<'faceGroups'> = {
+  from: ['faces'],
+  async find({ rgb, width, height }, { faces }, signal) {
+    if (!faces?.length) return null;
+    return runModelTask('classifyFaceGroupsRgb', [rgb, width, height, faces], {
+      signal,
+      timeoutMs: TIMEOUT_MS,
+    });
+  },
+};
+
 export const parts: Finder<'parts'> = {
   from: ['faceBoxes'],
   async find(photo, { faceBoxes }, signal) {

@@ -1,4 +1,5 @@
 import { defaultGeometry } from '#shared/editor-types';
+import { errorCode } from '#shared/error-message';
 import { validateRenderPreviewRequest } from '#shared/ipc-validators';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
@@ -44,7 +45,7 @@ export async function renderPreview(params: ProcessParams, request?: RenderReque
   if (session !== activeSession()) throw new Error(SESSION_CHANGED);
   session.lastReport = report;
   const lensWarning = lensCorrectWarning(session.preview.raw, session.raw.lensCorrect);
-  const skyWarning = replacesSky(params) && lacksSkyRuntime(session) && RUNTIME_MISSING_WARNING;
+  const skyWarning = replacesSky(params) && whyNoSky(session);
   const told = [...warnings, skyWarning, lensWarning].filter(Boolean);
   return {
     width,
@@ -79,10 +80,13 @@ async function findForFrame(session: Session, params: ProcessParams, deferHeavyM
   logPhotoSwitchTrace('sky-deferred', { w: session.preview.width, h: session.preview.height });
 }
 
-const RUNTIME_MISSING_WARNING = '换天空未生效：安装包缺少独立 Node 运行时';
-
-const lacksSkyRuntime = ({ findings }: Session) =>
-  /ENOENT|failed to spawn/.test(String(findings.failureOf('sky')));
+function whyNoSky({ findings }: Session): string | false {
+  const failure = findings.failureOf('sky');
+  if (!failure) return false;
+  if (errorCode(failure) === 'AI_MODEL_MISSING') return '换天空未生效：模型文件缺失';
+  const cannotStart = /ENOENT|failed to spawn/.test(String(failure));
+  return `换天空未生效：${cannotStart ? '安装包缺少独立 Node 运行时' : '天空识别失败'}`;
+}
 
 interface Pass extends Partial<Pick<RenderRequest, 'previewPass' | 'reshapeEngine' | 'displayGeometry'>> {
   signal?: AbortSignal;

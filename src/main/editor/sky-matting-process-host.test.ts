@@ -1,0 +1,83 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { computeSkyMatteIsolated } from './sky-matting-process-host';
+
+const folder = mkdtempSync(join(tmpdir(), 'pellux-sky-'));
+const starts = join(folder, 'starts');
+/** Does what the model's name says, one request after the other. */
+const WORKER = `
+import { appendFileSync } from 'node:fs';
+appendFileSync(${JSON.stringify(starts)}, '.');
+let last = Promise.resolve();
+process.on('disconnect', () => process.exit());
+process.on('message', ({ id, onnxPath, width, height, rgb }) => {
+  last = last.then(async () => {
+    if (onnxPath === 'crash') process.exit(133);
+    if (onnxPath === 'hang') await new Promise(() => {});
+    if (onnxPath === 'slow') await new Promise((resolve) => setTimeout(resolve, 300));
+    if (onnxPath === 'fail') return process.send({ id, ok: false, error: 'computeSkyMatte: boom' });
+    const floats = new Float32Array(Uint8Array.from(rgb).buffer);
+    const data = new Uint8Array(new Float32Array(width * height).fill(floats[0]).buffer);
+    process.send({ id: 999999, ok: true, width, height, data });
+    process.send({ id, ok: true, width, height, data });
+  });
+});
+`;
+beforeAll(() => {
+  const program = join(folder, 'worker.mjs');
+  writeFileSync(program, WORKER);
+  vi.stubEnv('PELLUX_SKY_WORKER_PATH', program);
+});
+afterEach(() => writeFileSync(starts, ''));
+afterAll(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
+});
+
+const ask = (model: string, signal?: AbortSignal) =>
+  computeSkyMatteIsolated(model, new Float32Array(4 * 2 * 3).fill(0.5), 4, 2, signal);
+const matte = { data: new Float32Array(8).fill(0.5), width: 4, height: 2 };
+const started = () => readFileSync(starts, 'utf8').length;
+
+test('one process serves all, and a failure costs only its own request', async () => {
+  const [first, failed, second] = await Promise.allSettled([ask('sky'), ask('fail'), ask('sky')]);
+  expect([first, second]).toEqual(Array(2).fill({ status: 'fulfilled', value: matte }));
+  expect(String((failed as PromiseRejectedResult).reason)).toContain('computeSkyMatte: boom');
+  expect(started()).toBe(1);
+});
+
+test('after a crash the next request has a new process', async () => {
+  await expect(ask('crash')).rejects.toThrow('exited unexpectedly');
+  expect(await ask('sky')).toEqual(matte);
+});
+
+test('the time of a request begins with its own work; whoever waited behind a hung one is served', async () => {
+  await ask('sky');
+  vi.stubEnv('PELLUX_SKY_MATTING_TIMEOUT_MS', '1500');
+  const answers = Promise.all(Array.from({ length: 7 }, () => ask('slow')));
+  const hung = expect(ask('hang')).rejects.toThrow('timed out');
+  const behind = ask('sky');
+  expect(await answers).toHaveLength(7);
+  await hung;
+  expect(await behind).toEqual(matte);
+  vi.stubEnv('PELLUX_SKY_MATTING_TIMEOUT_MS', '');
+}, 20_000);
+
+test('the process ends once nobody waits for what it does', async () => {
+  await ask('sky');
+  const [one, other] = [new AbortController(), new AbortController()];
+  const left = expect(ask('slow', one.signal)).rejects.toThrow('left');
+  const kept = ask('slow', other.signal);
+  one.abort(new Error('left'));
+  await left;
+  expect(await kept).toEqual(matte);
+  expect(started()).toBe(0);
+
+  const hung = expect(ask('hang', other.signal)).rejects.toThrow('left too');
+  other.abort(new Error('left too'));
+  await hung;
+  expect(await ask('sky')).toEqual(matte);
+  expect(started()).toBe(1);
+});
