@@ -127,9 +127,13 @@ std::vector<Pass> gradePasses(Grade grade, const float* rgb, float* graded, int 
   for (const WindowOperator& op : work->grade.windowOperators) work->margin += op.reach;
 
   std::vector<Pass> passes;
-  const auto& operators = work->grade.operators;
-  if (std::any_of(operators.begin(), operators.end(), [](const Operator& op) { return op.readsSurroundings; })) {
-    work->surroundings = std::make_unique<Surroundings>(rgb, width, height, placement);
+  bool contrast = false, texture = false;
+  for (const Operator& op : work->grade.operators) {
+    contrast |= op.readsContrast;
+    texture |= op.readsTexture;
+  }
+  if (contrast || texture) {
+    work->surroundings = std::make_unique<Surroundings>(rgb, width, height, placement, contrast, texture);
     passes = work->surroundings->passes();
   }
 

@@ -14,12 +14,12 @@ namespace pellux {
  */
 class Surroundings {
  public:
-  Surroundings(const float* rgb, int width, int height, const Placement&);
+  Surroundings(const float* rgb, int width, int height, const Placement&, bool contrast, bool texture);
 
   /** Each needs all of the one before. This object must outlive them, and stay where it is. */
   std::vector<Pass> passes();
 
-  /** Fills in the strip's `contrast` and `texture`. */
+  /** Fills in the strip's `contrast` and `texture`; with 0 what was not asked for. */
   void compare(Strip&) const;
 
  private:
@@ -48,6 +48,7 @@ class Surroundings {
 
   const float* rgb_;
   int width_, height_;
+  bool contrast_, texture_;
   Grid grid_;
   Box near_, far_;
   Scratch memory_;

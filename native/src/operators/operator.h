@@ -30,7 +30,8 @@ struct Strip {
 /** One tool of the grade, set up for one edit. */
 struct Operator {
   std::function<void(Strip&)> run;
-  bool readsSurroundings = false;
+  /** What it reads of each pixel's surroundings. */
+  bool readsContrast = false, readsTexture = false;
 
   explicit operator bool() const { return bool(run); }
 };
