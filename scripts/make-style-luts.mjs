@@ -13,6 +13,12 @@ const near = (hue, centre, width) => {
   const away = Math.abs(((hue - centre + 540) % 360) - 180) / width;
   return away < 1 ? 0.5 + 0.5 * Math.cos(Math.PI * away) : 0;
 };
+/** All of a face, from a flushed cheek to a shaded brow; greys and what lies beside it join in slowly. */
+const skinShare = (hue, chroma) => {
+  const away = Math.max(0, Math.abs(((hue - 40 + 540) % 360) - 180) - 35) / 30;
+  const coloured = clamp((chroma - 0.005) / 0.035);
+  return Math.exp(-away * away) * coloured ** 2 * (3 - 2 * coloured);
+};
 const SKIN = 52;
 const YELLOW = 100;
 const GREEN = 135;
@@ -50,7 +56,7 @@ function curve(...points) {
 
 /**
  * Each look: what becomes of the tones, of the chroma and the hue of a colour, and the tint that shadows and
- * highlights take, as [towards red, towards yellow].
+ * highlights take, as [towards red, towards yellow]. Strong tints spare skin.
  */
 const looks = {
   // Airy wedding pictures: high, soft tones, pale greens, rosy skin.
@@ -74,9 +80,10 @@ const looks = {
   warm_film: {
     tone: curve([0, 0.05], [0.15, 0.155], [0.5, 0.52], [0.8, 0.81], [1, 0.965]),
     chroma: (hue) => 0.95 - 0.3 * near(hue, BLUE, 70) - 0.15 * near(hue, GREEN, 50),
-    turn: (hue) => -22 * near(hue, GREEN, 55) + 4 * near(hue, 25, 30),
+    turn: (hue) => -22 * near(hue, GREEN, 55) + 2 * near(hue, 25, 30),
     shadows: [-0.004, 0.008],
     highlights: [0.006, 0.03],
+    sparesSkin: true,
   },
   // Of the cinema: everything cool towards teal, everything warm towards orange.
   teal_orange: {
@@ -86,6 +93,7 @@ const looks = {
     turn: (hue) => -38 * near(hue, BLUE, 60) + 40 * near(hue, GREEN, 55) - 14 * near(hue, YELLOW, 40),
     shadows: [-0.034, -0.022],
     highlights: [0.012, 0.022],
+    sparesSkin: true,
   },
   // Skin first: gentle contrast, light and even, with quiet colours around it.
   soft_portrait: {
@@ -174,9 +182,12 @@ function apply(look, red, green, blue) {
   // Tints are strongest a third of the way in, and gone at black and white.
   const dark = 6.75 * tone * (1 - tone) ** 2;
   const light = 6.75 * tone ** 2 * (1 - tone);
-  const tint = (axis) => dark * look.shadows[axis] + light * look.highlights[axis];
-  const newA = scale * (a * Math.cos(turn) - b * Math.sin(turn)) + tint(0);
-  const newB = scale * (a * Math.sin(turn) + b * Math.cos(turn)) + tint(1);
+  const tint = [0, 1].map((axis) => dark * look.shadows[axis] + light * look.highlights[axis]);
+  // Skin may take some more colour from a tint, but neither another hue nor grey.
+  const along = Math.max(0, tint[0] * a + tint[1] * b) / 2 / Math.max(chroma, 1e-6) ** 2;
+  const skin = look.sparesSkin ? skinShare(hue, chroma) : 0;
+  const newA = scale * (a * Math.cos(turn) - b * Math.sin(turn)) + tint[0] + skin * (along * a - tint[0]);
+  const newB = scale * (a * Math.sin(turn) + b * Math.cos(turn)) + tint[1] + skin * (along * b - tint[1]);
 
   // Near the edge of what a screen shows, colours crowd together instead of ending on it.
   const grey = greyFor(after, Math.hypot(newA, newB));
