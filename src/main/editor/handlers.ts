@@ -6,6 +6,7 @@ import { packFrame, packedLength } from '#shared/packed-frame';
 import type { ShellFolders } from '#shell/port';
 import { reportAiFailure } from '../ai/report-failure';
 import { editPresetHandlers } from './edit-presets';
+import { configureMatteDiskCache } from './matte-disk-cache';
 import { photoEditFolder } from './photo-edit-cache';
 import { photoEditHandlers } from './photo-edit-handlers';
 import * as session from './preview-session';
@@ -17,6 +18,7 @@ import * as session from './preview-session';
 let dragFrame = new Uint8Array();
 
 export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
+  configureMatteDiskCache(join(folders.cache, 'mattes'));
   return {
     'editor:defaultParams': session.getDefaultParams,
     'editor:openPreview': session.openPreview,

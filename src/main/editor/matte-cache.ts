@@ -37,7 +37,7 @@ export function matteCacheKey(input: Omit<MatteCacheKeyInput, 'width' | 'height'
 }
 
 /** Only the path may itself contain the separator. */
-const sourcePathOfKey = (key: string) => key.split('|').slice(0, -7).join('|');
+export const sourcePathOfKey = (key: string) => key.split('|').slice(0, -7).join('|');
 
 /** Null was looked for and isn't in the picture. */
 export type Found = FindingKinds[FindingName] | null;

@@ -4,6 +4,7 @@ import { photoIdForPath } from '#shared/photo-id';
 import { deleteThumbnails } from '../library/thumbnails';
 import { dropDecodedPreviewsForSourcePath } from './decoded-preview-cache';
 import { dropMattesForSourcePath } from './matte-cache';
+import { deleteDiskMattesForSourcePath } from './matte-disk-cache';
 import { deletePhotoEdit, findPhotoEdit, writePhotoEdit } from './photo-edit-cache';
 
 export function photoEditHandlers(editFolder: string, thumbFolder: string) {
@@ -26,6 +27,7 @@ export function photoEditHandlers(editFolder: string, thumbFolder: string) {
       await deletePhotoEdit(editFolder, photoIdForPath(sourcePath));
       dropDecodedPreviewsForSourcePath(sourcePath);
       dropMattesForSourcePath(sourcePath);
+      await deleteDiskMattesForSourcePath(sourcePath);
     },
   } satisfies Partial<RequestHandlers>;
 }

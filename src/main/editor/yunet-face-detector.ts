@@ -22,7 +22,7 @@ const MAX_OVERLAP = 0.3;
 const TURNS = [90, 180, 270] as const;
 const POINTS = ['rightEye', 'leftEye', 'noseTip', 'mouthRight', 'mouthLeft'] as const;
 
-const yunetPath = () => modelPath(...MODELS);
+export const yunetPath = () => modelPath(...MODELS);
 export const isYunetBundled = () => existsSync(yunetPath());
 
 /**

@@ -11,6 +11,8 @@ export const FINDING_LONG_EDGE = SETTLE_PREVIEW_LONG_EDGE;
 export interface Finder<Name extends FindingName> {
   /** What it builds on: it is found first, and once it has changed, this finder looks again. */
   from?: readonly FindingName[];
+  /** Of a model whose answers are kept on disk. Another one looks again. */
+  modelFile?: () => string;
   /** In the whole photo, unedited. Null when there is no such thing in it; the signal says that nobody waits. */
   find(photo: RgbFrame, known: Findings, signal: AbortSignal): Promise<FindingKinds[Name] | null>;
 }

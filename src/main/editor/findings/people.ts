@@ -5,7 +5,7 @@ import { runModelTask } from '../../ai/model-process';
 import { computeClothingMatte } from '../clothing-matte';
 import { hairMattingOnnxPath } from '../hair-matting';
 import { INFER_MAX_EDGE } from '../hair-matting-engine';
-import { YUNET_CANVAS } from '../yunet-face-detector';
+import { YUNET_CANVAS, yunetPath } from '../yunet-face-detector';
 import type { Finder } from './finders';
 import { fitFrame, turnFrame, turnPlaneBack } from './frames';
 import { SKIN_LONG_EDGE } from './skin-grid';
@@ -14,6 +14,7 @@ import { SKIN_LONG_EDGE } from './skin-grid';
 const TIMEOUT_MS = 60_000;
 
 export const faceBoxes: Finder<'faceBoxes'> = {
+  modelFile: yunetPath,
   async find(photo, _known, signal) {
     const { rgb, width, height } = await fitFrame(photo, YUNET_CANVAS);
     return runModelTask('detectYunetFaceBoxes', [rgb, width, height], { signal, timeoutMs: TIMEOUT_MS });
@@ -32,6 +33,7 @@ export const faceGroups: Finder<'faceGroups'> = {
 };
 
 export const parts: Finder<'parts'> = {
+  modelFile: hairMattingOnnxPath,
   from: ['faceBoxes'],
   async find(photo, { faceBoxes }, signal) {
     // The model has learnt from people who stand: in a photo on its side it sees few.

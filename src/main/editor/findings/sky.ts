@@ -6,6 +6,7 @@ import { computeSkyMatteIsolated } from '../sky-matting-process-host';
 import type { Finder } from './finders';
 
 export const sky: Finder<'sky'> = {
+  modelFile: skyMattingOnnxPath,
   async find(photo, _known, signal) {
     const path = skyMattingOnnxPath();
     if (!existsSync(path)) throw modelMissing(path, 'missing');

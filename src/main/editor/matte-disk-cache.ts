@@ -1,0 +1,92 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { mkdir, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { deserialize, serialize } from 'node:v8';
+import { clamp } from '#shared/clamp';
+import { errorMessage } from '#shared/error-message';
+import { trimFolder } from '../library/trim-folder';
+import { sourcePathOfKey, type Found } from './matte-cache';
+
+/** Another one for each change of what a model is shown or of how its answer is kept. */
+export const MATTE_DISK_PREPROCESS_VERSION = 'u8-1';
+
+/** What models found in some thousand photos. */
+const MAX_BYTES = 2 * 2 ** 30;
+const TRIM_EVERY = 100;
+
+let folder: string | null = null;
+let written = 0;
+
+/** Null turns it off. */
+export function configureMatteDiskCache(path: string | null) {
+  folder = path;
+}
+
+/** Undefined for what isn't there, or can't be read. */
+export async function readDiskFinding(
+  kind: string,
+  photo: string,
+  model: string,
+): Promise<Found | undefined> {
+  const path = pathOf(kind, photo, model);
+  if (!path) return undefined;
+  try {
+    const found = unpack(deserialize(await readFile(path)));
+    // Many systems don't note by themselves when a file was read.
+    const now = new Date();
+    await utimes(path, now, now);
+    return found as Found;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Ends in any case: without it, the model runs again the next time. */
+export async function writeDiskFinding(kind: string, photo: string, model: string, found: Found) {
+  const path = pathOf(kind, photo, model);
+  if (!path || !folder) return;
+  const temporary = join(folder, `${randomUUID()}.tmp`);
+  try {
+    await mkdir(folder, { recursive: true });
+    await writeFile(temporary, serialize(pack(found)));
+    await rename(temporary, path);
+    if (written++ % TRIM_EVERY === 0) await trimFolder(folder, MAX_BYTES);
+  } catch (error) {
+    console.error('[mattes] not kept on disk:', errorMessage(error));
+    await rm(temporary, { force: true }).catch(() => {});
+  }
+}
+
+/** How many there were. */
+export async function deleteDiskMattesForSourcePath(sourcePath: string): Promise<number> {
+  if (!folder) return 0;
+  const names = await readdir(folder).catch(() => []);
+  const own = names.filter((name) => name.startsWith(markOf(sourcePath)));
+  for (const name of own) await rm(join(folder, name), { force: true });
+  return own.length;
+}
+
+function pathOf(kind: string, photo: string, model: string): string | null {
+  const sourcePath = sourcePathOfKey(photo);
+  if (!folder || !sourcePath) return null;
+  const identity = JSON.stringify([kind, photo, model, MATTE_DISK_PREPROCESS_VERSION]);
+  return join(folder, `${markOf(sourcePath)}-${markOf(identity)}.bin`);
+}
+
+const markOf = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 32);
+
+export const quantizeUnitIntervalToU8 = (values: Float32Array) =>
+  Uint8Array.from(values, (value) => Math.round(clamp(value, 0, 1) * 255));
+export const dequantizeU8ToUnitInterval = (bytes: Uint8Array) =>
+  Float32Array.from(bytes, (byte) => byte / 255);
+
+const pack = (value: unknown) => convert(value, Float32Array, quantizeUnitIntervalToU8);
+const unpack = (value: unknown) => convert(value, Uint8Array, dequantizeU8ToUnitInterval);
+
+/** Planes alone; all else in the record stays as it is. */
+function convert<Plane>(value: unknown, kind: new () => Plane, change: (plane: Plane) => unknown): unknown {
+  if (value instanceof kind) return change(value);
+  if (Array.isArray(value)) return value.map((part) => convert(part, kind, change));
+  if (typeof value !== 'object' || value === null) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, part]) => [name, convert(part, kind, change)]));
+}
