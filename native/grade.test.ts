@@ -208,7 +208,7 @@ describe('colour', () => {
     }
   });
 
-  test('skin keeps its hue while its light changes, and most of its colour under vibrance', async () => {
+  test('skin keeps its hue while its light changes, and its colour under vibrance and in a lighter band', async () => {
     const skin = [0.8, 0.6, 0.5];
     const hue = (colour: number[]) => {
       const [b, g, r] = colour.map(linearFromSrgb).reverse() as [number, number, number];
@@ -223,6 +223,11 @@ describe('colour', () => {
       saturation(await grade(colour, { vibrance: 1 })) / saturation(colour);
     expect(await gain(skin)).toBeLessThan(1.25);
     expect(await gain(sky)).toBeGreaterThan((await gain(skin)) + 0.1);
+
+    const dark = [0.36, 0.23, 0.17];
+    const lighter = await grade(dark, { hslBandLightness: band(1, 1) });
+    expect(luma(lighter)).toBeGreaterThan(1.2 * luma(dark));
+    expect(saturation(lighter)).toBeGreaterThan(0.9 * saturation(dark));
 
     // A flushed cheek, a forehead and a shaded brow.
     const face = [

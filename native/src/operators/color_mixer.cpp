@@ -149,7 +149,7 @@ Operator mixer(const GradeSetup& setup) {
       float after = before * brighter / (1 + (brighter - 1) * before);
       const float shift = move.lightness * coloured;
       after = shift < 0 ? after * (1 + shift * open) : after + 0.6f * shift * after * (1 - after);
-      const float scale = gain * loss * smaller(1, after / (before + 1e-9f));
+      const float scale = gain * loss * after / (before + 1e-9f);
       const float red = colour.a * scale, yellow = colour.b * scale;
       float rgb[3];
       linearFromOkLab({after, red * move.cosine - yellow * move.sine, red * move.sine + yellow * move.cosine},
