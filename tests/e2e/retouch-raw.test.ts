@@ -56,12 +56,14 @@ test('a RAW file is developed with its white balance, which steps back, travels 
   const temperature = page.getByRole('slider', { name: '色温' });
   for (let press = 0; press < 4; press++) await temperature.press('PageUp');
   await expect.poll(warmth).toBeGreaterThan(20);
-  // Small frames follow the keys first.
-  let warm: number;
-  do {
-    warm = await warmth();
+  // Small frames follow the keys first, and a busy machine takes its time to develop the photo.
+  let warm = await warmth();
+  for (let same = 0; same < 4; same++) {
     await page.waitForTimeout(1000);
-  } while (warm !== (await warmth()));
+    const now = await warmth();
+    if (now !== warm) same = -1;
+    warm = now;
+  }
   await page.keyboard.press('Control+z');
   await expect.poll(warmth).toBeLessThan(warm - 4);
   await page.keyboard.press('Control+y');
