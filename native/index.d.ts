@@ -25,6 +25,11 @@ export interface FrameWorkOptions {
   background?: boolean;
 }
 
+/** Works on the calling thread and answers the pixels themselves. For small frames, and for who can't wait. */
+export interface AtOnce extends Pick<FrameWorkOptions, 'into'> {
+  atOnce: true;
+}
+
 /** A style look for one frame. Its arrays are read in place, like the frame. */
 export interface GradeLook {
   /** `styleLutSize`³ encoded colours for encoded ones, within 0..1, the red index running fastest. */
@@ -65,6 +70,14 @@ export function distortLens(
   strength: number,
   options?: FrameWorkOptions & Pick<ColorGradeOptions, 'placement'>,
 ): Promise<Float32Array>;
+
+export function distortLens(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  strength: number,
+  options: AtOnce & Pick<ColorGradeOptions, 'placement'>,
+): Float32Array;
 
 /**
  * The part of a picture that the placement shows, as floats from 0 to 1; without one, the whole picture. The
