@@ -61,6 +61,11 @@ AffineMap readMap(const Napi::Object& map) {
           readNumber(map, "d"), readNumber(map, "e"), readNumber(map, "f")};
 }
 
+/** From fractions of the whole photo to the pixels of a buffer, which shows all of it unless it is told. */
+AffineMap readPhotoToBuffer(const Napi::Value& map, int width, int height) {
+  return map.IsObject() ? readMap(map.ToObject()) : AffineMap{double(width), 0, 0, double(height), 0, 0};
+}
+
 /** Of exactly that length, in place. */
 const float* readFloats(const Napi::Object& record, const char* name, size_t length) {
   const Napi::Value array = record.Get(name);
@@ -123,9 +128,29 @@ PhotoPlane readPhotoPlane(const Napi::Value& value, const Napi::Value& photoToBu
   plane.height = int(readNumber(record, "height"));
   if (plane.width < 1 || plane.height < 1) throw Napi::TypeError::New(record.Env(), "An empty plane");
   plane.values = readFloats(record, "data", size_t(plane.width) * plane.height);
-  const AffineMap toPhoto = photoToBuffer.IsObject() ? invert(readMap(photoToBuffer.ToObject()))
-                                                     : AffineMap{1. / width, 0, 0, 1. / height, 0, 0};
-  plane.toCells = {toPhoto.a * plane.width, toPhoto.b * plane.height, toPhoto.c * plane.width,
-                   toPhoto.d * plane.height, toPhoto.e * plane.width, toPhoto.f * plane.height};
+  plane.toCells = compose(invert(readPhotoToBuffer(photoToBuffer, width, height)),
+                          {double(plane.width), 0, 0, double(plane.height), 0, 0});
   return plane;
+}
+
+std::vector<WarpField> readWarpFields(const Napi::Value& value, const Napi::Value& photoToBuffer, int width,
+                                      int height) {
+  const AffineMap toBuffer = readPhotoToBuffer(photoToBuffer, width, height), toPhoto = invert(toBuffer);
+  std::vector<WarpField> fields;
+  const auto list = value.As<Napi::Array>();
+  for (uint32_t i = 0; i < list.Length(); i++) {
+    const Napi::Object record = list.Get(i).ToObject();
+    const int columns = int(readNumber(record, "columns")), rows = int(readNumber(record, "rows"));
+    if (columns < 2 || rows < 2) throw Napi::TypeError::New(value.Env(), "A grid has at least two rows and columns");
+    const size_t length = size_t(2) * columns * rows;
+    const float* offsets = readFloats(record, "offsets", length);
+    WarpField field{columns, rows, compose(toPhoto, readMap(record.Get("photoToGrid").ToObject())), {}};
+    if (!field.reaches(width, height)) continue;
+    for (size_t at = 0; at < length; at += 2) {
+      field.offsets.push_back(float(toBuffer.a * offsets[at] + toBuffer.c * offsets[at + 1]));
+      field.offsets.push_back(float(toBuffer.b * offsets[at] + toBuffer.d * offsets[at + 1]));
+    }
+    fields.push_back(std::move(field));
+  }
+  return fields;
 }

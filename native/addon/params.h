@@ -1,6 +1,7 @@
 #pragma once
 #include <napi.h>
 
+#include "frame_warp.h"
 #include "placement.h"
 #include "process_params.h"
 #include "style_look.h"
@@ -21,3 +22,10 @@ pellux::PhotoPlane readPhotoPlane(const Napi::Value&, const Napi::Value& photoTo
 
 /** The look points into the record's arrays as well, and its person mask is such a plane. */
 pellux::StyleLook readLook(const Napi::Value&, const Napi::Value& photoToBuffer, int width, int height);
+
+/**
+ * The fields that reach into a buffer of that size. Throws a TypeError for what is no field. Without a map from the
+ * photo's fractions to the buffer, the buffer shows the whole photo.
+ */
+std::vector<pellux::WarpField> readWarpFields(const Napi::Value&, const Napi::Value& photoToBuffer, int width,
+                                              int height);
