@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "background.h"
 #include "color_grade.h"
 #include "framing.h"
 #include "jobs.h"
@@ -46,6 +47,7 @@ struct FrameCall {
         width(info[1].ToNumber()),
         height(info[2].ToNumber()),
         rgb(readPixels(info[0], width, height)),
+        edit(info[3]),
         options(info[4].IsUndefined() ? Napi::Object::New(env) : info[4].ToObject()),
         cancelled(info[5]),
         placement(readPlacement(options.Get("placement"), width, height)) {}
@@ -69,6 +71,7 @@ struct FrameCall {
     for (const Napi::Object& object : {Napi::Object(made), Napi::Object(rgb), options}) {
       request.held.push_back(Napi::Persistent(object));
     }
+    if (edit.IsObject()) request.held.push_back(Napi::Persistent(edit.As<Napi::Object>()));
     request.background = options.Get("background").ToBoolean();
     if (cancelled.IsTypedArray()) {
       request.held.push_back(Napi::Persistent(cancelled.As<Napi::Object>()));
@@ -80,7 +83,8 @@ struct FrameCall {
   Napi::Env env;
   int width, height;
   Napi::Float32Array rgb;
-  /** It holds the look's arrays. */
+  /** This and the options hold the arrays of looks and masks. */
+  Napi::Value edit;
   Napi::Object options;
   Napi::Value cancelled;
   Placement placement;
@@ -118,6 +122,16 @@ Napi::Value warpFrame(const Napi::CallbackInfo& info) {
   if (fields.empty()) return call.rgb;
   return call.start([&](float* bent) {
     return std::vector{warpPass(call.rgb.Data(), bent, call.width, call.height, std::move(fields))};
+  });
+}
+
+/** (rgb, width, height, edit, options, cancelled?) → the pixels with another background or the promise of them. */
+Napi::Value changeBackground(const Napi::CallbackInfo& info) {
+  const FrameCall call(info);
+  const BackgroundEdit edit =
+      readBackgroundEdit(info[3].ToObject(), call.options.Get("photoToBuffer"), call.width, call.height);
+  return call.start([&](float* changed) {
+    return std::vector{backgroundPass(call.rgb.Data(), changed, call.width, call.height, edit)};
   });
 }
 
@@ -224,6 +238,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("processColorGradeBundle", processColorGradeBundle);
   add("distortLens", distortLens);
   add("warpFrame", warpFrame);
+  add("changeBackground", changeBackground);
   add("framePicture", framePicture);
   add("quantizeRgba", quantizeRgba);
   add("shrinkFrame", shrinkFrame);

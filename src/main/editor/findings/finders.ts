@@ -1,6 +1,7 @@
 import type { FindingKinds, FindingName, Findings } from '#shared/findings';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { SETTLE_PREVIEW_LONG_EDGE } from '#shared/preview-quality';
+import { backdrop } from './backdrop';
 import { clothing, faceBoxes, faceGroups, parts, person, skin } from './people';
 import { sky } from './sky';
 
@@ -26,4 +27,5 @@ export const finders: { [Name in FindingName]?: Finder<Name> } = {
   skin,
   clothing,
   sky,
+  backdrop,
 };
