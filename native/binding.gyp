@@ -38,6 +38,8 @@
       'src/resample.cpp',
       'src/scratch.cpp',
       'src/shrink.cpp',
+      'src/skin_tone.cpp',
+      'src/strip.cpp',
       'src/surroundings.cpp',
       'src/thread_pool.cpp',
       'src/window.cpp',

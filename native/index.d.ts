@@ -66,6 +66,25 @@ export function distortLens(
   options?: FrameWorkOptions & Pick<ColorGradeOptions, 'placement'>,
 ): Promise<Float32Array>;
 
+/** What an operation does to each pixel by itself may be written over its own frame: `into` may be that frame. */
+export interface PhotoWorkOptions extends FrameWorkOptions, Pick<ColorGradeOptions, 'photoToBuffer'> {}
+
+export interface SkinTone {
+  /** 0..1, like `rosy`. */
+  whiten: number;
+  rosy: number;
+  /** Where there is skin; it covers the whole photo. */
+  skin: MattePlane;
+}
+
+export function toneSkin(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  tone: SkinTone,
+  options?: PhotoWorkOptions,
+): Promise<Float32Array>;
+
 /**
  * The part of a picture that the placement shows, as floats from 0 to 1; without one, the whole picture. The
  * samples, three a pixel, are read in place.

@@ -48,12 +48,13 @@ struct Writer {
   }
 };
 
-double readNumber(const Napi::Object& record, const char* name) {
-  const Napi::Value value = record.Get(name);
-  if (!value.IsNumber() || !std::isfinite(value.As<Napi::Number>().DoubleValue())) {
-    throw Napi::TypeError::New(record.Env(), std::string(name) + " is no number");
+const float* readFloats(const Napi::Object& record, const char* name, size_t length) {
+  const Napi::Value array = record.Get(name);
+  if (!array.IsTypedArray() || array.As<Napi::TypedArray>().TypedArrayType() != napi_float32_array ||
+      array.As<Napi::TypedArray>().ElementLength() != length) {
+    throw Napi::TypeError::New(record.Env(), std::string(name) + " has the wrong size");
   }
-  return value.As<Napi::Number>();
+  return array.As<Napi::Float32Array>().Data();
 }
 
 AffineMap readMap(const Napi::Object& map) {
@@ -62,6 +63,14 @@ AffineMap readMap(const Napi::Object& map) {
 }
 
 }  // namespace
+
+double readNumber(const Napi::Object& record, const char* name) {
+  const Napi::Value value = record.Get(name);
+  if (!value.IsNumber() || !std::isfinite(value.As<Napi::Number>().DoubleValue())) {
+    throw Napi::TypeError::New(record.Env(), std::string(name) + " is no number");
+  }
+  return value.As<Napi::Number>();
+}
 
 ProcessParams readParams(const Napi::Object& record) {
   ProcessParams params;
@@ -92,33 +101,28 @@ Placement readPlacement(const Napi::Value& value, int width, int height) {
   return placement;
 }
 
+PhotoPlane readPlane(const Napi::Value& value, const Napi::Value& photoToBuffer, int width, int height) {
+  if (!value.IsObject()) return {};
+  const auto record = value.As<Napi::Object>();
+  PhotoPlane plane{nullptr, int(readNumber(record, "width")), int(readNumber(record, "height")), {}};
+  if (plane.width < 1 || plane.height < 1) throw Napi::TypeError::New(record.Env(), "A plane is empty");
+  plane.values = readFloats(record, "data", size_t(plane.width) * plane.height);
+  const AffineMap toPhoto = photoToBuffer.IsObject() ? invert(readMap(photoToBuffer.ToObject()))
+                                                     : AffineMap{1. / width, 0, 0, 1. / height, 0, 0};
+  plane.toCells = {toPhoto.a * plane.width, toPhoto.b * plane.height, toPhoto.c * plane.width,
+                   toPhoto.d * plane.height, toPhoto.e * plane.width, toPhoto.f * plane.height};
+  return plane;
+}
+
 StyleLook readLook(const Napi::Value& value, const Napi::Value& photoToBuffer, int width, int height) {
   if (value.IsUndefined()) return {};
   const auto record = value.ToObject();
-  const auto floats = [](const Napi::Object& record, const char* name, size_t length) -> const float* {
-    const Napi::Value array = record.Get(name);
-    if (!array.IsTypedArray() || array.As<Napi::TypedArray>().TypedArrayType() != napi_float32_array ||
-        array.As<Napi::TypedArray>().ElementLength() != length) {
-      throw Napi::TypeError::New(record.Env(), std::string("look: ") + name + " has the wrong size");
-    }
-    return array.As<Napi::Float32Array>().Data();
-  };
   StyleLook look;
   look.size = int(readNumber(record, "styleLutSize"));
   if (look.size < 2 || look.size > 64) throw Napi::TypeError::New(record.Env(), "look: 2 to 64 nodes a side");
-  look.table = floats(record, "styleLutData", size_t(3) * look.size * look.size * look.size);
+  look.table = readFloats(record, "styleLutData", size_t(3) * look.size * look.size * look.size);
   look.strength = look.personStrength = float(readNumber(record, "strength"));
-  const Napi::Value mask = record.Get("personMask");
-  if (!mask.IsObject()) return look;
-  look.personStrength = float(readNumber(record, "personStrength"));
-  const auto plane = mask.As<Napi::Object>();
-  look.maskWidth = int(readNumber(plane, "width"));
-  look.maskHeight = int(readNumber(plane, "height"));
-  if (look.maskWidth < 1 || look.maskHeight < 1) throw Napi::TypeError::New(record.Env(), "look: empty mask");
-  look.personMask = floats(plane, "data", size_t(look.maskWidth) * look.maskHeight);
-  const AffineMap toPhoto = photoToBuffer.IsObject() ? invert(readMap(photoToBuffer.ToObject()))
-                                                     : AffineMap{1. / width, 0, 0, 1. / height, 0, 0};
-  look.toMask = {toPhoto.a * look.maskWidth, toPhoto.b * look.maskHeight, toPhoto.c * look.maskWidth,
-                 toPhoto.d * look.maskHeight, toPhoto.e * look.maskWidth, toPhoto.f * look.maskHeight};
+  look.person = readPlane(record.Get("personMask"), photoToBuffer, width, height);
+  if (look.person) look.personStrength = float(readNumber(record, "personStrength"));
   return look;
 }

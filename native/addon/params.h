@@ -1,6 +1,7 @@
 #pragma once
 #include <napi.h>
 
+#include "photo_plane.h"
 #include "placement.h"
 #include "process_params.h"
 #include "style_look.h"
@@ -12,8 +13,15 @@ Napi::Object writeParams(Napi::Env, const pellux::ProcessParams&);
 /** Of a buffer of that size; undefined means that the buffer is the frame. Throws a TypeError for what is no number. */
 pellux::Placement readPlacement(const Napi::Value&, int width, int height);
 
+double readNumber(const Napi::Object& record, const char* name);
+
 /**
- * The look points into the record's arrays: hold the record as long. Throws a TypeError when they don't fit. Without a
+ * A plane over the whole photo, which points into the record's array; empty unless the value is a record. Without a
  * map from the photo's fractions to the buffer of that size, the buffer shows the whole photo.
+ */
+pellux::PhotoPlane readPlane(const Napi::Value&, const Napi::Value& photoToBuffer, int width, int height);
+
+/**
+ * The look points into the record's arrays: hold the record as long. Throws a TypeError when they don't fit.
  */
 pellux::StyleLook readLook(const Napi::Value&, const Napi::Value& photoToBuffer, int width, int height);
