@@ -1,3 +1,4 @@
+import type { AffineMap } from '#shared/affine-map';
 import type { DecodedPreview, RawSourceMeta } from '#shared/decode-types';
 import type { RawDenoiseMode, RawWbMode } from '#shared/editor-types';
 import type { ColorGradeOptions, FramePlacement } from '#shared/color-grade-types';
@@ -64,6 +65,28 @@ export function distortLens(
   height: number,
   strength: number,
   options?: FrameWorkOptions & Pick<ColorGradeOptions, 'placement'>,
+): Promise<Float32Array>;
+
+/** How one part of a photo is bent: on a grid over it, how far from each place lies what shows there. */
+export interface WarpField {
+  /** From fractions of the whole photo to the grid's columns and rows, whose first vertex lies at (0, 0). */
+  photoToGrid: AffineMap;
+  columns: number;
+  rows: number;
+  /** For each vertex x and y, in fractions of the whole photo. Between vertices they go over evenly. */
+  offsets: Float32Array;
+}
+
+/**
+ * Bends a frame where the fields lie, and copies it elsewhere: their borders should lie still. Where fields overlap,
+ * their offsets add up. Answers the buffer given if no field reaches into it.
+ */
+export function warpFrame(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  fields: readonly WarpField[],
+  options?: FrameWorkOptions & Pick<ColorGradeOptions, 'photoToBuffer'>,
 ): Promise<Float32Array>;
 
 /**

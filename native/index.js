@@ -34,6 +34,7 @@ const frameOperation =
 
 export const processColorGradeBundle = frameOperation(engine.processColorGradeBundle);
 export const distortLens = frameOperation(engine.distortLens);
+export const warpFrame = frameOperation(engine.warpFrame);
 
 /** Runs an operation with a flag that the engine reads between blocks of rows; the signal sets it. */
 async function endedBy(signal, run) {

@@ -104,6 +104,17 @@ Napi::Value distortLens(const Napi::CallbackInfo& info) {
   });
 }
 
+/** (rgb, width, height, fields, options, cancelled?) → the warped pixels or the promise of them. */
+Napi::Value warpFrame(const Napi::CallbackInfo& info) {
+  const FrameCall call(info);
+  std::vector<WarpField> fields =
+      readWarpFields(info[3], call.options.Get("photoToBuffer"), call.width, call.height);
+  if (fields.empty()) return call.rgb;
+  return call.start([&](float* bent) {
+    return std::vector{warpPass(call.rgb.Data(), bent, call.width, call.height, std::move(fields))};
+  });
+}
+
 /** What makes a frame of a decoded picture is called with: (samples, width, height, ...). */
 struct PictureCall {
   explicit PictureCall(const Napi::CallbackInfo& info)
@@ -206,6 +217,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("lensfunDetail", lensfunDetail);
   add("processColorGradeBundle", processColorGradeBundle);
   add("distortLens", distortLens);
+  add("warpFrame", warpFrame);
   add("framePicture", framePicture);
   add("quantizeRgba", quantizeRgba);
   add("shrinkFrame", shrinkFrame);

@@ -1,6 +1,7 @@
 #pragma once
 #include <napi.h>
 
+#include "frame_warp.h"
 #include "placement.h"
 #include "process_params.h"
 #include "style_look.h"
@@ -17,3 +18,10 @@ pellux::Placement readPlacement(const Napi::Value&, int width, int height);
  * map from the photo's fractions to the buffer of that size, the buffer shows the whole photo.
  */
 pellux::StyleLook readLook(const Napi::Value&, const Napi::Value& photoToBuffer, int width, int height);
+
+/**
+ * The fields that reach into a buffer of that size. Throws a TypeError for what is no field. Without a map from the
+ * photo's fractions to the buffer, the buffer shows the whole photo.
+ */
+std::vector<pellux::WarpField> readWarpFields(const Napi::Value&, const Napi::Value& photoToBuffer, int width,
+                                              int height);
