@@ -11,7 +11,7 @@ import {
   type LocalMaskProviderId,
 } from './local-adjustment';
 
-const read = (stored: object) => extractLocalAdjustments({ localAdjustments: [stored] })[0]!;
+const read = (stored: object) => extractLocalAdjustments({ localAdjustments: [stored] })[0];
 const PROVIDERS = Object.keys(LOCAL_MASK_PROVIDER_LABELS) as LocalMaskProviderId[];
 
 test.each(PROVIDERS)('a new "%s" layer changes nothing, and is stored as it is read', (providerId) => {
@@ -46,7 +46,7 @@ test('a layer of any origin comes within its bounds', () => {
   const points = [{ x: NaN, y: 0 }, ...Array.from({ length: 70 }, () => ({ x: 2, y: 0.5, label: 2 }))];
   const { samPoints } = read({ ...odd, samPoints: points });
   expect(samPoints).toHaveLength(64);
-  expect(samPoints![0]).toEqual({ x: 1, y: 0.5, label: 1 });
+  expect(samPoints?.[0]).toEqual({ x: 1, y: 0.5, label: 1 });
 
   const grade = cloneLocalGradeParams({ hslBandHue: [1, NaN, 3] });
   expect(grade.hslBandHue).toEqual([1, 0, 3, 0, 0, 0, 0, 0]);
