@@ -55,9 +55,9 @@ struct FrameCall {
         cancelled(info[5]),
         placement(readPlacement(options.Get("placement"), width, height)) {}
 
-  /** `passes(graded)` writes the new frame, which the promise answers. */
+  /** `passes(graded)` writes the new frame, which the promise answers; asked for at once, it is answered itself. */
   template <class Passes>
-  Napi::Promise start(Passes passes, bool inPlace = false) const {
+  Napi::Value start(Passes passes, bool inPlace = false) const {
     const Napi::Value into = options.Get("into");
     const Napi::Float32Array made =
         into.IsUndefined() ? newPixels(env, rgb.ElementLength()) : readPixels(into, width, height);
@@ -65,8 +65,14 @@ struct FrameCall {
       throw Napi::TypeError::New(env, "A frame can't be graded in place");
     }
 
-    Jobs::Request request{passes(made.As<Napi::Float32Array>().Data()),
-                          [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+    std::vector<Pass> work = passes(made.As<Napi::Float32Array>().Data());
+    if (options.Get("atOnce").ToBoolean()) {
+      for (const Pass& pass : work) {
+        for (int block = 0; block < pass.blocks; block++) pass.run(block);
+      }
+      return made;
+    }
+    Jobs::Request request{std::move(work), [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
     for (const Napi::Object& object : {Napi::Object(made), Napi::Object(rgb), options}) {
       request.held.push_back(Napi::Persistent(object));
     }
@@ -117,12 +123,24 @@ Napi::Value distortLens(const Napi::CallbackInfo& info) {
 Napi::Value toneSkin(const Napi::CallbackInfo& info) {
   const FrameCall call(info);
   const auto record = info[3].ToObject();
-  const SkinTone tone{float(readNumber(record, "whiten")), float(readNumber(record, "rosy")),
-                      readPlane(record.Get("skin"), call.options.Get("photoToBuffer"), call.width, call.height)};
+  const SkinTone tone{
+      record.Get("whiten").ToNumber(), record.Get("rosy").ToNumber(),
+      readPhotoPlane(record.Get("skin"), call.options.Get("photoToBuffer"), call.width, call.height)};
   if (!tone.skin || (tone.whiten <= 0 && tone.rosy <= 0)) return call.rgb;
   return call.start(
       [&](float* toned) { return std::vector{skinTonePass(call.rgb.Data(), toned, call.width, call.height, tone)}; },
       true);
+}
+
+/** (rgb, width, height, fields, options, cancelled?) → the warped pixels or the promise of them. */
+Napi::Value warpFrame(const Napi::CallbackInfo& info) {
+  const FrameCall call(info);
+  std::vector<WarpField> fields =
+      readWarpFields(info[3], call.options.Get("photoToBuffer"), call.width, call.height);
+  if (fields.empty()) return call.rgb;
+  return call.start([&](float* bent) {
+    return std::vector{warpPass(call.rgb.Data(), bent, call.width, call.height, std::move(fields))};
+  });
 }
 
 /** What makes a frame of a decoded picture is called with: (samples, width, height, ...). */
@@ -228,6 +246,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("processColorGradeBundle", processColorGradeBundle);
   add("distortLens", distortLens);
   add("toneSkin", toneSkin);
+  add("warpFrame", warpFrame);
   add("framePicture", framePicture);
   add("quantizeRgba", quantizeRgba);
   add("shrinkFrame", shrinkFrame);

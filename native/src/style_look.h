@@ -10,7 +10,7 @@ struct StyleLook {
   int size = 0;
   /** 0..1: how much of it shows. */
   float strength = 0;
-  /** The same where there are people, by a mask; empty for none. */
+  /** The same where there are people, if a mask tells. */
   float personStrength = 0;
   PhotoPlane person;
 };

@@ -21,7 +21,9 @@ Operator styleLut(const GradeSetup& setup) {
     if (look.person) {
       float person[Strip::capacity];
       look.person.read(strip.x, strip.y, strip.count, person);
-      for (int i = 0; i < strip.count; i++) strength[i] += (look.personStrength - look.strength) * person[i];
+      for (int i = 0; i < strip.count; i++) {
+        strength[i] += (look.personStrength - look.strength) * limited(person[i], 0, 1);
+      }
     }
 #pragma GCC ivdep
     for (int i = 0; i < strip.count; i++) {
