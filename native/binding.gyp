@@ -13,6 +13,7 @@
       'src/lens_database.cpp',
       'src/lens_distortion.cpp',
       'src/light_colour.cpp',
+      'src/light_correction.cpp',
       'src/operators/color_mixer.cpp',
       'src/operators/dehaze.cpp',
       'src/operators/denoise.cpp',

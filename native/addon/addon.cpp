@@ -132,6 +132,20 @@ Napi::Value toneSkin(const Napi::CallbackInfo& info) {
       true);
 }
 
+/** (rgb, width, height, corrections, options, cancelled?) → the picture in its new light, or the promise of it. */
+Napi::Value correctLight(const Napi::CallbackInfo& info) {
+  const FrameCall call(info);
+  std::vector<LightCorrection> corrections =
+      readCorrections(info[3], call.options.Get("photoToBuffer"), call.width, call.height);
+  if (corrections.empty()) return call.rgb;
+  return call.start(
+      [&](float* corrected) {
+        return std::vector{
+            lightCorrectionPass(call.rgb.Data(), corrected, call.width, call.height, std::move(corrections))};
+      },
+      true);
+}
+
 /** (rgb, width, height, fields, options, cancelled?) → the warped pixels or the promise of them. */
 Napi::Value warpFrame(const Napi::CallbackInfo& info) {
   const FrameCall call(info);
@@ -246,6 +260,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("processColorGradeBundle", processColorGradeBundle);
   add("distortLens", distortLens);
   add("toneSkin", toneSkin);
+  add("correctLight", correctLight);
   add("warpFrame", warpFrame);
   add("framePicture", framePicture);
   add("quantizeRgba", quantizeRgba);
