@@ -3,6 +3,7 @@
 
 #include "background.h"
 #include "frame_warp.h"
+#include "light_correction.h"
 #include "placement.h"
 #include "process_params.h"
 #include "style_look.h"
@@ -33,3 +34,7 @@ pellux::BackgroundEdit readBackgroundEdit(const Napi::Object&, const Napi::Value
  */
 std::vector<pellux::WarpField> readWarpFields(const Napi::Value&, const Napi::Value& photoToBuffer, int width,
                                               int height);
+
+/** Each with its strength and mask, for a buffer of that size. They point into the records' arrays. */
+std::vector<pellux::LightCorrection> readCorrections(const Napi::Value&, const Napi::Value& photoToBuffer, int width,
+                                                     int height);

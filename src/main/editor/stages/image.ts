@@ -18,7 +18,7 @@ const LACKED: Partial<Record<FindingName, string>> = {
 export const imageStage: Stage = {
   reach: ({ bgCleanupStrength = 0 }) => (bgCleanupStrength > 0 ? grainReach : 0),
   reads: (params, context) => replacesSky(params) && downOf(context),
-  async run({ rgb, width, height }, params, context) {
+  async run({ rgb, width, height, owned }, params, context) {
     const { findings, photoToBuffer, signal, background, takeSpare } = context;
     const edit = await editOf(params, context);
     const missing = stageEntry('image')
@@ -26,7 +26,9 @@ export const imageStage: Stage = {
       .filter((name) => findings[name] === undefined)
       .map((name) => LACKED[name]!);
     if (!Object.values(edit).some(Boolean)) return { lacked: missing };
-    const options = { photoToBuffer, signal, background, into: takeSpare?.(rgb) };
+    // The clean-up alone looks at more than the pixel itself.
+    const into = owned && !edit.cleanup ? rgb : takeSpare?.(rgb);
+    const options = { photoToBuffer, signal, background, into };
     return { rgb: await changeBackground(rgb, width, height, edit, options), lacked: missing };
   },
 };
