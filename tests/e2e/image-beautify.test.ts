@@ -68,11 +68,13 @@ test('people get another background, and photos another sky or the reason why no
 
   await page.getByRole('tab', { name: '换天空' }).click();
   await choose('夜空');
-  await page.getByText('完成', { exact: true }).waitFor();
-  expect(Math.max(...(await shown(0.5, 0.02))!)).toBeLessThan(20);
+  const progress = page.getByRole('progressbar', { name: '换天空' });
+  await progress.waitFor();
+  await expect.poll(async () => Math.max(...(await shown(0.5, 0.02))!)).toBeLessThan(20);
+  await progress.waitFor({ state: 'detached', timeout: 3000 });
 
   await page.getByRole('option', { name: 'b.jpg' }).click();
-  await page.getByRole('option', { name: 'b.jpg', selected: true }).waitFor();
+  await page.getByRole('button', { name: '夜空', pressed: false }).waitFor();
   await choose('夜空');
   await page.getByRole('alert').getByText('换天空未生效：天空识别失败').waitFor();
 }, 120_000);
