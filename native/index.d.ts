@@ -78,8 +78,11 @@ export function framePicture(
   into?: Float32Array,
 ): Promise<Float32Array>;
 
-/** Fills `rgba` with the same bytes that `quantizeSrgbF32ToRgba8` makes. */
-export function quantizeRgba<Rgba extends Uint8ClampedArray>(rgb: Float32Array, rgba: Rgba): Promise<Rgba>;
+/** Fills `bytes` as `quantizeSrgbF32ToRgba8` does, or leaves the alpha out where there are three for a pixel. */
+export function quantizeRgba<Bytes extends Uint8ClampedArray | Uint8Array>(
+  rgb: Float32Array,
+  bytes: Bytes,
+): Promise<Bytes>;
 
 /** A smaller frame, each of its pixels the mean of the area it covers; at once, in a few milliseconds. */
 export function shrinkFrame(

@@ -146,15 +146,18 @@ Napi::Value framePicture(const Napi::CallbackInfo& info) {
   return call.start(frame, [&](auto picture, float* framed) { return framingPass(picture, framed, placement); });
 }
 
-/** (rgb, rgba) → the promise of the latter, filled. */
+/** (rgb, rgba or rgb bytes) → the promise of the latter, filled. */
 Napi::Value quantizeRgba(const Napi::CallbackInfo& info) {
   const auto rgb = info[0].As<Napi::Float32Array>();
-  auto rgba = info[1].As<Napi::Uint8Array>();
+  auto bytes = info[1].As<Napi::Uint8Array>();
   const size_t pixels = rgb.ElementLength() / 3;
-  if (rgba.ElementLength() != 4 * pixels) throw Napi::TypeError::New(info.Env(), "A pixel has four bytes");
-  Jobs::Request request{{quantizingPass(rgb.Data(), rgba.Data(), pixels)},
+  const bool alpha = bytes.ElementLength() == 4 * pixels;
+  if (!alpha && bytes.ElementLength() != 3 * pixels) {
+    throw Napi::TypeError::New(info.Env(), "A pixel has three or four bytes");
+  }
+  Jobs::Request request{{quantizingPass(rgb.Data(), bytes.Data(), pixels, alpha)},
                         [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
-  request.held.push_back(Napi::Persistent<Napi::Object>(rgba));
+  request.held.push_back(Napi::Persistent<Napi::Object>(bytes));
   request.held.push_back(Napi::Persistent<Napi::Object>(rgb));
   return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
 }
