@@ -1,3 +1,4 @@
+import type { AffineMap } from '#shared/affine-map';
 import type { DecodedPreview, RawSourceMeta } from '#shared/decode-types';
 import type { RawDenoiseMode, RawWbMode } from '#shared/editor-types';
 import type { ColorGradeOptions, FramePlacement } from '#shared/color-grade-types';
@@ -23,6 +24,11 @@ export interface FrameWorkOptions {
   signal?: AbortSignal;
   /** For what nobody watches: it gives way to all other work of the machine. */
   background?: boolean;
+}
+
+/** Works on the calling thread and answers the pixels themselves. For small frames, and for who can't wait. */
+export interface AtOnce extends Pick<FrameWorkOptions, 'into'> {
+  atOnce: true;
 }
 
 /** A style look for one frame. Its arrays are read in place, like the frame. */
@@ -64,6 +70,36 @@ export function distortLens(
   height: number,
   strength: number,
   options?: FrameWorkOptions & Pick<ColorGradeOptions, 'placement'>,
+): Promise<Float32Array>;
+
+export function distortLens(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  strength: number,
+  options: AtOnce & Pick<ColorGradeOptions, 'placement'>,
+): Float32Array;
+
+/** How one part of a photo is bent: on a grid over it, how far from each place lies what shows there. */
+export interface WarpField {
+  /** From fractions of the whole photo to the grid's columns and rows, whose first vertex lies at (0, 0). */
+  photoToGrid: AffineMap;
+  columns: number;
+  rows: number;
+  /** For each vertex x and y, in fractions of the whole photo. Between vertices they go over evenly. */
+  offsets: Float32Array;
+}
+
+/**
+ * Bends a frame where the fields lie, and copies it elsewhere: their borders should lie still. Where fields overlap,
+ * their offsets add up. Answers the buffer given if no field reaches into it.
+ */
+export function warpFrame(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  fields: readonly WarpField[],
+  options?: FrameWorkOptions & Pick<ColorGradeOptions, 'photoToBuffer'>,
 ): Promise<Float32Array>;
 
 /**

@@ -50,16 +50,22 @@ struct FrameCall {
         cancelled(info[5]),
         placement(readPlacement(options.Get("placement"), width, height)) {}
 
-  /** `passes(graded)` writes the new frame, which the promise answers. */
+  /** `passes(graded)` writes the new frame, which the promise answers; asked for at once, it is answered itself. */
   template <class Passes>
-  Napi::Promise start(Passes passes) const {
+  Napi::Value start(Passes passes) const {
     const Napi::Value into = options.Get("into");
     const Napi::Float32Array made =
         into.IsUndefined() ? newPixels(env, rgb.ElementLength()) : readPixels(into, width, height);
     if (made.ArrayBuffer() == rgb.ArrayBuffer()) throw Napi::TypeError::New(env, "A frame can't be graded in place");
 
-    Jobs::Request request{passes(made.As<Napi::Float32Array>().Data()),
-                          [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+    std::vector<Pass> work = passes(made.As<Napi::Float32Array>().Data());
+    if (options.Get("atOnce").ToBoolean()) {
+      for (const Pass& pass : work) {
+        for (int block = 0; block < pass.blocks; block++) pass.run(block);
+      }
+      return made;
+    }
+    Jobs::Request request{std::move(work), [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
     for (const Napi::Object& object : {Napi::Object(made), Napi::Object(rgb), options}) {
       request.held.push_back(Napi::Persistent(object));
     }
@@ -101,6 +107,17 @@ Napi::Value distortLens(const Napi::CallbackInfo& info) {
   return call.start([&](float* bent) {
     return std::vector{lensDistortionPass(call.rgb.Data(), bent, call.width, call.height,
                                            std::clamp(strength, -1., 1.), call.placement)};
+  });
+}
+
+/** (rgb, width, height, fields, options, cancelled?) → the warped pixels or the promise of them. */
+Napi::Value warpFrame(const Napi::CallbackInfo& info) {
+  const FrameCall call(info);
+  std::vector<WarpField> fields =
+      readWarpFields(info[3], call.options.Get("photoToBuffer"), call.width, call.height);
+  if (fields.empty()) return call.rgb;
+  return call.start([&](float* bent) {
+    return std::vector{warpPass(call.rgb.Data(), bent, call.width, call.height, std::move(fields))};
   });
 }
 
@@ -209,6 +226,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("lensfunDetail", lensfunDetail);
   add("processColorGradeBundle", processColorGradeBundle);
   add("distortLens", distortLens);
+  add("warpFrame", warpFrame);
   add("framePicture", framePicture);
   add("quantizeRgba", quantizeRgba);
   add("shrinkFrame", shrinkFrame);
