@@ -1,33 +1,26 @@
 import type { BodyPoseGeom } from './body-pose';
 import {
   areaHaloPx,
-  boxAround,
   MAX_INSPECT_SUPPORT_HALO,
+  pointsSupportRect,
   rectsMeet,
   supportHaloForViewport,
-  supportRect,
   type MaskView,
   type SupportHalo,
 } from './inspect-mask-support';
-import { pointsInPixels, tileFractions } from './inspect-reshape-coords';
+import { tileFractions } from './inspect-reshape-coords';
 import type { PixelRect } from './preview-inspect-tiles';
 
 export interface PoseView extends MaskView {
   pose: BodyPoseGeom;
 }
 
-export function poseSupportPixelRect(
-  { keypoints }: BodyPoseGeom,
+export const poseSupportPixelRect = (
+  pose: BodyPoseGeom,
   frameWidth: number,
   frameHeight: number,
   pad: number,
-): PixelRect {
-  const box = boxAround(pointsInPixels(keypoints, 3, frameWidth, frameHeight));
-  return supportRect(box ?? { x: 0, y: 0, width: 0, height: 0 }, box ? pad : 0, {
-    width: frameWidth,
-    height: frameHeight,
-  });
-}
+): PixelRect => pointsSupportRect(pose.keypoints, 3, frameWidth, frameHeight, pad);
 
 export const inspectBodySlimSupportHaloPx = (frameWidth: number, frameHeight: number, pose: BodyPoseGeom) =>
   areaHaloPx(poseSupportPixelRect(pose, frameWidth, frameHeight, 0));

@@ -10,6 +10,7 @@ import {
   isBodySlimIdentity,
   isClothingBeautifyIdentity,
   isImageBeautifyIdentity,
+  SKIN_BEAUTY_KEYS,
   type ProcessParams,
 } from './process-params';
 
@@ -22,14 +23,7 @@ export const SPATIAL_COLOR_KEYS = ['texture', 'clarity', 'dehaze', 'sharpen', 'd
 export const LOCAL_SPATIAL_KEYS = ['texture', 'clarity', 'dehaze'] as const;
 /** Masks that are worked out once, over the whole photo. */
 export const GLOBAL_MASK_PROVIDERS = ['subject', 'background', 'sky', 'all-skin'] as const;
-export const BEAUTY_STRENGTH_KEYS = [
-  'skinWhitenStrength',
-  'skinRosyStrength',
-  'skinRetouchStrength',
-  'deoilStrength',
-  'darkCircleStrength',
-  'neckSmoothStrength',
-] as const;
+export const BEAUTY_STRENGTH_KEYS = SKIN_BEAUTY_KEYS;
 
 const numericMoved = (value: unknown): boolean => typeof value === 'number' && value !== 0;
 

@@ -1,7 +1,6 @@
 import type { InspectGlobalMasks } from './inspect-global-masks';
 import {
   boxAround,
-  hasSize,
   MAX_INSPECT_SUPPORT_HALO,
   rectsMeet,
   supportHaloForViewport,
@@ -133,11 +132,9 @@ export function inspectLocalHaloForViewport(
   view: LocalView & { viewport: PixelRect; tileSize?: number },
 ): SupportHalo {
   const frame = { width: view.frameWidth, height: view.frameHeight };
-  const boxes = roundMasks(view.params).map((mask) => boxOf(mask, frame));
-  const areas = boxes.filter((box) => box !== null).map((box) => supportRect(box, 0, frame));
   return supportHaloForViewport({
     ...view,
-    areas: areas.filter(hasSize),
+    areas: roundMasks(view.params).map((mask) => supportRect(boxOf(mask, frame), 0, frame)),
     halo: inspectLocalSupportHaloPx(view),
   });
 }

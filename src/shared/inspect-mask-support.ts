@@ -17,12 +17,31 @@ const LEAST_SEEN = 0.02;
 
 export const hasSize = ({ width, height }: Size): boolean => width > 0 && height > 0;
 
-/** The whole pixels that a box touches, with `pad` around them, within the frame. */
-export function supportRect({ x, y, width, height }: Rect, pad: number, frame: Size): PixelRect {
-  const [left, top] = [Math.floor(x), Math.floor(y)];
-  const whole = { x: left, y: top, width: Math.ceil(x + width) - left, height: Math.ceil(y + height) - top };
-  const { width: across, height: down, ...place } = expandRectWithHalo(whole, Math.ceil(pad), frame);
-  return { ...place, width: Math.max(0, across), height: Math.max(0, down) };
+const NOWHERE: PixelRect = { x: 0, y: 0, width: 0, height: 0 };
+
+/** The whole pixels that a box touches, with `pad` around them, within the frame. Empty without one. */
+export function supportRect(box: Rect | null, pad: number, frame: Size): PixelRect {
+  if (!box) return NOWHERE;
+  const [left, top] = [Math.floor(box.x), Math.floor(box.y)];
+  const width = Math.ceil(box.x + box.width) - left;
+  const height = Math.ceil(box.y + box.height) - top;
+  const rect = expandRectWithHalo({ x: left, y: top, width, height }, Math.ceil(pad), frame);
+  return hasSize(rect) ? rect : NOWHERE;
+}
+
+/** Around points in fractions of the frame, each x and y being the first of `stride` numbers. */
+export function pointsSupportRect(
+  points: ArrayLike<number>,
+  stride: number,
+  frameWidth: number,
+  frameHeight: number,
+  pad: number,
+): PixelRect {
+  const places = Array.from({ length: points.length / stride }, (_, index) => {
+    const at = index * stride;
+    return [points[at] * frameWidth, points[at + 1] * frameHeight] as const;
+  });
+  return supportRect(boxAround(places), pad, { width: frameWidth, height: frameHeight });
 }
 
 /** Null around nothing. */
@@ -59,8 +78,6 @@ function maskBox({ data, width, height }: MattePlane, frame: Size): Rect | null 
   );
 }
 
-const NOWHERE: PixelRect = { x: 0, y: 0, width: 0, height: 0 };
-
 /** Where a mask over the whole frame shows anything. Empty if it is nowhere. */
 export function maskSupportPixelRect(
   mask: MattePlane,
@@ -69,8 +86,7 @@ export function maskSupportPixelRect(
   pad: number,
 ): PixelRect {
   const frame = { width: frameWidth, height: frameHeight };
-  const box = maskBox(mask, frame);
-  return box ? supportRect(box, pad, frame) : NOWHERE;
+  return supportRect(maskBox(mask, frame), pad, frame);
 }
 
 export const areaHaloPx = (area: Size): number => Math.ceil(AREA_CONTEXT * Math.max(area.width, area.height));

@@ -1,10 +1,9 @@
 import type { FaceGeom } from './face-geom';
 import {
-  boxAround,
   MAX_INSPECT_SUPPORT_HALO,
+  pointsSupportRect,
   rectsMeet,
   supportHaloForViewport,
-  supportRect,
   type MaskView,
   type SupportHalo,
 } from './inspect-mask-support';
@@ -17,30 +16,12 @@ export interface FacesView extends MaskView {
   faces: readonly FaceGeom[];
 }
 
-/** Each (x, y) with what follows it up to the next, as whole-frame pixels. */
-export function* pointsInPixels(
-  points: ArrayLike<number>,
-  stride: number,
-  frameWidth: number,
-  frameHeight: number,
-): Generator<[x: number, y: number]> {
-  for (let at = 0; at < points.length; at += stride) {
-    yield [points[at] * frameWidth, points[at + 1] * frameHeight];
-  }
-}
-
-export function faceSupportPixelRect(
+export const faceSupportPixelRect = (
   face: FaceGeom,
   frameWidth: number,
   frameHeight: number,
   pad: number,
-): PixelRect {
-  const box = boxAround(pointsInPixels(face.landmarks, 2, frameWidth, frameHeight));
-  return supportRect(box ?? { x: 0, y: 0, width: 0, height: 0 }, box ? pad : 0, {
-    width: frameWidth,
-    height: frameHeight,
-  });
-}
+): PixelRect => pointsSupportRect(face.landmarks, 2, frameWidth, frameHeight, pad);
 
 export const inspectReshapeSupportHaloPx = (frameWidth: number, faces: readonly FaceGeom[]): number =>
   Math.ceil(FACE_CONTEXT * frameWidth * Math.max(0, ...faces.map(({ width }) => width)));
