@@ -132,6 +132,15 @@ export function correctLight(
   options: AtOnce & Pick<ColorGradeOptions, 'photoToBuffer'>,
 ): Float32Array;
 
+/** What led from one picture of a whole photo to another, where the mask counts. */
+export function correctionBetween(
+  before: Float32Array,
+  after: Float32Array,
+  width: number,
+  height: number,
+  mask?: MattePlane,
+): Promise<LightCorrection>;
+
 export interface SkinTone {
   /** 0..1, like `rosy`. */
   whiten: number;

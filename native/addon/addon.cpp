@@ -146,6 +146,21 @@ Napi::Value correctLight(const Napi::CallbackInfo& info) {
       true);
 }
 
+/** (before, after, width, height, mask, range) → the promise of three cells for each pixel. */
+Napi::Value correctionBetween(const Napi::CallbackInfo& info) {
+  const int width = info[2].ToNumber(), height = info[3].ToNumber();
+  const Napi::Float32Array before = readPixels(info[0], width, height), after = readPixels(info[1], width, height);
+  Napi::Int8Array cells = Napi::Int8Array::New(info.Env(), before.ElementLength());
+  const PhotoPlane mask = readPhotoPlane(info[4], info.Env().Undefined(), width, height);
+  Jobs::Request request{{correctionBetweenPass(before.Data(), after.Data(), cells.Data(), width, height, mask,
+                                               info[5].ToNumber().FloatValue())},
+                        [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+  for (const Napi::Value& value : {Napi::Value(cells), Napi::Value(before), Napi::Value(after), info[4]}) {
+    if (value.IsObject()) request.held.push_back(Napi::Persistent(value.As<Napi::Object>()));
+  }
+  return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
+}
+
 /** (rgb, width, height, fields, options, cancelled?) → the warped pixels or the promise of them. */
 Napi::Value warpFrame(const Napi::CallbackInfo& info) {
   const FrameCall call(info);
@@ -264,6 +279,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("distortLens", distortLens);
   add("toneSkin", toneSkin);
   add("correctLight", correctLight);
+  add("correctionBetween", correctionBetween);
   add("warpFrame", warpFrame);
   add("framePicture", framePicture);
   add("quantizeRgba", quantizeRgba);
