@@ -1,6 +1,8 @@
+import type { AffineMap } from '#shared/affine-map';
 import type { DecodedPreview, RawSourceMeta } from '#shared/decode-types';
 import type { RawDenoiseMode, RawWbMode } from '#shared/editor-types';
 import type { ColorGradeOptions, FramePlacement } from '#shared/color-grade-types';
+import type { LightCorrection } from '#shared/light-correction';
 import type { MattePlane } from '#shared/matte-types';
 import type { ProcessParams } from '#shared/process-params';
 
@@ -23,6 +25,11 @@ export interface FrameWorkOptions {
   signal?: AbortSignal;
   /** For what nobody watches: it gives way to all other work of the machine. */
   background?: boolean;
+}
+
+/** Works on the calling thread and answers the pixels themselves. For small frames, and for who can't wait. */
+export interface AtOnce extends Pick<FrameWorkOptions, 'into'> {
+  atOnce: true;
 }
 
 /** A style look for one frame. Its arrays are read in place, like the frame. */
@@ -64,6 +71,82 @@ export function distortLens(
   height: number,
   strength: number,
   options?: FrameWorkOptions & Pick<ColorGradeOptions, 'placement'>,
+): Promise<Float32Array>;
+
+export function distortLens(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  strength: number,
+  options: AtOnce & Pick<ColorGradeOptions, 'placement'>,
+): Float32Array;
+
+/** How one part of a photo is bent: on a grid over it, how far from each place lies what shows there. */
+export interface WarpField {
+  /** From fractions of the whole photo to the grid's columns and rows, whose first vertex lies at (0, 0). */
+  photoToGrid: AffineMap;
+  columns: number;
+  rows: number;
+  /** For each vertex x and y, in fractions of the whole photo. Between vertices they go over evenly. */
+  offsets: Float32Array;
+}
+
+/**
+ * Bends a frame where the fields lie, and copies it elsewhere: their borders should lie still. Where fields overlap,
+ * their offsets add up. Answers the buffer given if no field reaches into it.
+ */
+export function warpFrame(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  fields: readonly WarpField[],
+  options?: FrameWorkOptions & Pick<ColorGradeOptions, 'photoToBuffer'>,
+): Promise<Float32Array>;
+
+/** Of an operation on each pixel by itself: `into` may be its own frame. */
+export interface PhotoWorkOptions extends FrameWorkOptions, Pick<ColorGradeOptions, 'photoToBuffer'> {}
+
+/** A correction as far as a frame takes it. */
+export interface CorrectionShare {
+  correction: LightCorrection;
+  /** 1 for all of it. */
+  strength: number;
+  /** Where it counts; it covers the whole photo. */
+  mask?: MattePlane;
+}
+
+/** Answers the buffer given if nothing is to change. */
+export function correctLight(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  corrections: readonly CorrectionShare[],
+  options?: PhotoWorkOptions,
+): Promise<Float32Array>;
+
+export function correctLight(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  corrections: readonly CorrectionShare[],
+  options: AtOnce & Pick<ColorGradeOptions, 'photoToBuffer'>,
+): Float32Array;
+
+export interface SkinTone {
+  /** 0..1, like `rosy`. */
+  whiten: number;
+  rosy: number;
+  /** Where there is skin; it covers the whole photo. */
+  skin: MattePlane;
+}
+
+/** Lightens skin and gives it colour. */
+export function toneSkin(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  tone: SkinTone,
+  options?: PhotoWorkOptions,
 ): Promise<Float32Array>;
 
 /**

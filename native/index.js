@@ -30,11 +30,16 @@ export async function developRaw(path, { cameraPicture, ...options }) {
 /** An operation from one frame to another, `edit` saying what to do with it. */
 const frameOperation =
   (operation) =>
-  async (rgb, width, height, edit, options = {}) =>
-    endedBy(options.signal, (cancelled) => operation(rgb, width, height, edit, options, cancelled));
+  (rgb, width, height, edit, options = {}) =>
+    options.atOnce
+      ? operation(rgb, width, height, edit, options)
+      : endedBy(options.signal, (cancelled) => operation(rgb, width, height, edit, options, cancelled));
 
 export const processColorGradeBundle = frameOperation(engine.processColorGradeBundle);
 export const distortLens = frameOperation(engine.distortLens);
+export const correctLight = frameOperation(engine.correctLight);
+export const toneSkin = frameOperation(engine.toneSkin);
+export const warpFrame = frameOperation(engine.warpFrame);
 
 /** Runs an operation with a flag that the engine reads between blocks of rows; the signal sets it. */
 async function endedBy(signal, run) {

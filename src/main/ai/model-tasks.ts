@@ -6,7 +6,7 @@ import { buildSkinAlphaFromPerson } from '../editor/findings/skin-grid';
 import { classifyFaceGroupsRgb } from '../editor/genderage-face-attr';
 import { computePersonParts } from '../editor/hair-matting-engine';
 import { detectYunetFaceBoxes } from '../editor/yunet-face-detector';
-import { runModel } from './run-model';
+import { loadModel, runModel } from './run-model';
 
 /** Why the inference runtime can't be used here, with all that the log should know. */
 async function findRuntimeFailure(): Promise<Failure | null> {
@@ -21,6 +21,7 @@ async function findRuntimeFailure(): Promise<Failure | null> {
  */
 export const modelTasks = {
   findRuntimeFailure,
+  loadModel,
   runModel,
   detectYunetFaceBoxes,
   computePersonParts,

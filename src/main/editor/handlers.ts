@@ -10,6 +10,7 @@ import { configureMatteDiskCache } from './matte-disk-cache';
 import { photoEditFolder } from './photo-edit-cache';
 import { photoEditHandlers } from './photo-edit-handlers';
 import * as session from './preview-session';
+import { skinRetouchAvailability } from './skin-retouch-model';
 
 /**
  * Sixty new frames a second would have the garbage collector stop the event loop several times a second. The page
@@ -48,6 +49,7 @@ export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
     'editor:classifyFaceGroups': session.classifyFaceGroups,
     'editor:prefetchHairMatte': session.prefetchHairMatte,
     'editor:prefetchSkyMatte': session.prefetchSkyMatte,
+    'editor:skinRetouchAvailability': skinRetouchAvailability,
     'editor:runAutoColor'(previewSessionId) {
       if (session.getPreviewSessionId()) session.sessionOfPhoto(previewSessionId);
       // There is no model to run yet.
