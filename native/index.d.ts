@@ -194,6 +194,17 @@ export function shrinkPicture(
   targetHeight: number,
 ): Promise<Float32Array>;
 
+/**
+ * How much detail a picture has: for each whole square of 16 × 16 pixels, row by row, its luminance (the mean), the
+ * share of it that is white, and the mean squares of what changes over about 1, 2 and 4 pixels. The samples are those
+ * of `framePicture`.
+ */
+export function measureDetail(
+  samples: Uint8Array | Uint16Array | Float32Array,
+  width: number,
+  height: number,
+): Promise<Float32Array>;
+
 /** Of any content. Filling it costs a large picture far less than filling a plain new array. */
 export function newFrame(length: number): Float32Array<ArrayBuffer>;
 

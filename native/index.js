@@ -14,6 +14,7 @@ export const {
   quantizeRgba,
   shrinkFrame,
   shrinkPicture,
+  measureDetail,
   newFrame,
   freeMemory,
   readHeif,

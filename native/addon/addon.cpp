@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "color_grade.h"
+#include "detail.h"
 #include "framing.h"
 #include "jobs.h"
 #include "lens_database.h"
@@ -258,6 +259,14 @@ Napi::Value shrinkPicture(const Napi::CallbackInfo& info) {
   });
 }
 
+/** (samples, width, height) → the promise of the picture's tiles, each as the floats of `Tile`. */
+Napi::Value measureDetail(const Napi::CallbackInfo& info) {
+  const PictureCall call(info);
+  const size_t tiles = size_t(call.width / tileEdge) * (call.height / tileEdge);
+  return call.start(newPixels(call.env, tiles * sizeof(Tile) / sizeof(float)),
+                    [](auto picture, float* made) { return detailPass(picture, reinterpret_cast<Tile*>(made)); });
+}
+
 /** (length) → as many floats of any content. */
 Napi::Value newFrame(const Napi::CallbackInfo& info) {
   return newPixels(info.Env(), size_t(info[0].ToNumber().Int64Value()));
@@ -285,6 +294,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("quantizeRgba", quantizeRgba);
   add("shrinkFrame", shrinkFrame);
   add("shrinkPicture", shrinkPicture);
+  add("measureDetail", measureDetail);
   add("newFrame", newFrame);
   add("freeMemory", freeMemory);
   add("readHeif", readHeif);
