@@ -8,6 +8,7 @@
       'addon/pixels.cpp',
       'src/background.cpp',
       'src/color_grade.cpp',
+      'src/detail.cpp',
       'src/frame_warp.cpp',
       'src/framing.cpp',
       'src/heif.cpp',
