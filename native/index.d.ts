@@ -6,6 +6,7 @@ import type { LightCorrection } from '#shared/light-correction';
 import type { MattePlane } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import type { BackgroundBlend, ProcessParams } from '#shared/process-params';
+import type { Rect } from '#shared/rect';
 
 /** The edit that leaves a picture as it is; a new record each time. */
 export function defaultProcessParams(): ProcessParams;
@@ -158,6 +159,34 @@ export function toneSkin(
   tone: SkinTone,
   options?: PhotoWorkOptions,
 ): Promise<Float32Array>;
+
+/** Garments in a whole photo, as the search for folds looks at them. */
+export interface ClothPatch {
+  /** Whole pixels of the frame. */
+  area: Rect;
+  /** At most one for each pixel. */
+  columns: number;
+  rows: number;
+  cloth: MattePlane;
+  /** How wide the folds are, in cells: what is finer than the first or broader than the second stays. */
+  finest: number;
+  broadest: number;
+}
+
+/** What smooths the folds in it. */
+export function findClothFolds(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  patch: ClothPatch,
+): Promise<LightCorrection>;
+export function findClothFolds(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  patch: ClothPatch,
+  options: AtOnce,
+): LightCorrection;
 
 /**
  * What happens behind people and in the sky, in this order; what is left out stays. Strengths go from 0 to 1, colours

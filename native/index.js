@@ -36,6 +36,20 @@ export const correctionBetween = async (before, after, width, height, mask) => (
   area: { left: 0, top: 0, right: 1, bottom: 1 },
 });
 
+export function findClothFolds(rgb, width, height, patch, { atOnce = false } = {}) {
+  const { area, columns, rows } = patch;
+  const correction = (data) => ({
+    data,
+    ...{ range: CORRECTION_RANGE, width: columns, height: rows },
+    area: {
+      ...{ left: area.x / width, top: area.y / height },
+      ...{ right: (area.x + area.width) / width, bottom: (area.y + area.height) / height },
+    },
+  });
+  const cells = engine.findClothFolds(rgb, width, height, patch, atOnce);
+  return atOnce ? correction(cells) : cells.then(correction);
+}
+
 /** An operation from one frame to another, `edit` saying what to do with it. */
 const frameOperation =
   (operation) =>

@@ -163,6 +163,25 @@ Napi::Value correctionBetween(const Napi::CallbackInfo& info) {
   return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
 }
 
+/** (rgb, width, height, patch, at once?) → the correction's cells or the promise of them. */
+Napi::Value findClothFolds(const Napi::CallbackInfo& info) {
+  const int width = info[1].ToNumber(), height = info[2].ToNumber();
+  const Napi::Float32Array rgb = readPixels(info[0], width, height);
+  ClothPatch patch = readClothPatch(info[3].ToObject(), width, height);
+  Napi::Int8Array cells = Napi::Int8Array::New(info.Env(), size_t(patch.columns) * patch.rows);
+  patch.cells = cells.Data();
+  const Pass pass = clothFoldsPass(rgb.Data(), width, patch);
+  if (info[4].ToBoolean()) {
+    pass.run(0);
+    return cells;
+  }
+  Jobs::Request request{{pass}, [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+  for (const Napi::Value& value : {Napi::Value(cells), Napi::Value(rgb), info[3]}) {
+    request.held.push_back(Napi::Persistent(value.As<Napi::Object>()));
+  }
+  return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
+}
+
 /** (rgb, width, height, fields, options, cancelled?) → the warped pixels or the promise of them. */
 Napi::Value warpFrame(const Napi::CallbackInfo& info) {
   const FrameCall call(info);
@@ -302,6 +321,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("correctLight", correctLight);
   add("correctionBetween", correctionBetween);
   add("warpFrame", warpFrame);
+  add("findClothFolds", findClothFolds);
   add("changeBackground", changeBackground);
   add("framePicture", framePicture);
   add("quantizeRgba", quantizeRgba);

@@ -2,6 +2,7 @@
 #include <napi.h>
 
 #include "background.h"
+#include "cloth_folds.h"
 #include "frame_warp.h"
 #include "light_correction.h"
 #include "placement.h"
@@ -38,3 +39,6 @@ std::vector<pellux::WarpField> readWarpFields(const Napi::Value&, const Napi::Va
 /** Each with its strength and mask, for a buffer of that size. They point into the records' arrays. */
 std::vector<pellux::LightCorrection> readCorrections(const Napi::Value&, const Napi::Value& photoToBuffer, int width,
                                                      int height);
+
+/** For a frame of that size. It points into the record's mask. */
+pellux::ClothPatch readClothPatch(const Napi::Object&, int width, int height);

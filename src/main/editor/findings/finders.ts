@@ -3,7 +3,7 @@ import type { RgbFrame } from '#shared/pixel-frames';
 import { SETTLE_PREVIEW_LONG_EDGE } from '#shared/preview-quality';
 import { backdrop } from './backdrop';
 import { bareSkin, skinRetouch } from './bare-skin';
-import { clothing, faceBoxes, faceGroups, parts, person, skin } from './people';
+import { clothFolds, clothing, faceBoxes, faceGroups, parts, person, skin } from './people';
 import { sky } from './sky';
 
 /** So that a file's findings are those of the screen: never is a finder shown more of a photo. */
@@ -29,6 +29,7 @@ export const finders: { [Name in FindingName]?: Finder<Name> } = {
   bareSkin,
   skinRetouch,
   clothing,
+  clothFolds,
   sky,
   backdrop,
 };
