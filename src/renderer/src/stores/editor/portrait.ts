@@ -48,7 +48,7 @@ const faceGeoms = {
     await ensureAutoFaceGroupTags();
     if (!current()) return;
     chooseFaceToReshape();
-    void handRests().then(() => current() && prefetchHairMatteBestEffort());
+    void handRests().then(() => (current() ? prefetchHairMatteBestEffort() : undefined));
   },
 } satisfies Detector<FaceGeom[]>;
 
