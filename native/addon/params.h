@@ -2,6 +2,7 @@
 #include <napi.h>
 
 #include "frame_warp.h"
+#include "light_correction.h"
 #include "placement.h"
 #include "process_params.h"
 #include "style_look.h"
@@ -29,3 +30,7 @@ pellux::StyleLook readLook(const Napi::Value&, const Napi::Value& photoToBuffer,
  */
 std::vector<pellux::WarpField> readWarpFields(const Napi::Value&, const Napi::Value& photoToBuffer, int width,
                                               int height);
+
+/** Each with its strength and mask, for a buffer of that size. They point into the records' arrays. */
+std::vector<pellux::LightCorrection> readCorrections(const Napi::Value&, const Napi::Value& photoToBuffer, int width,
+                                                     int height);
