@@ -41,9 +41,12 @@ export function resampleClosedContourHandles(
   const members = ring.map((i, at): Handle => {
     const [before, after] = [ring.at(at - 1)!, ring[(at + 1) % ring.length]];
     const [tx, ty] = [lx[after] - lx[before], ly[after] - ly[before]];
-    const square = tx * tx + ty * ty;
-    // Neighbours that lie in one place have no direction.
-    const along = square > 1e-9 ? ((1 - tangentKeep) * (dx[i] * tx + dy[i] * ty)) / square : 0;
+    // Where members lie in one place, the contour has no direction.
+    const hasDirection = [before, after].every(
+      (other) => Math.hypot(lx[other] - lx[i], ly[other] - ly[i]) > 1e-6,
+    );
+    const square = hasDirection ? tx * tx + ty * ty : 0;
+    const along = square > 0 ? ((1 - tangentKeep) * (dx[i] * tx + dy[i] * ty)) / square : 0;
     return [lx[i], ly[i], dx[i] - along * tx, dy[i] - along * ty];
   });
   const handles = members.flatMap((from, at) => {

@@ -73,7 +73,9 @@ export function buildNeckFollowHandles(
   faceHeight: number,
   { neckFollow = 1, skinMask, personMask, imageWidth = 1, imageHeight = 1 }: NeckFollowOptions = {},
 ): FollowHandles | null {
-  const parents = JAW.filter((i) => dx[i] !== 0 || dy[i] !== 0);
+  // What hangs from any higher would lie on the face itself.
+  const lowest = Math.max(...JAW.map((i) => ly[i]));
+  const parents = JAW.filter((i) => (dx[i] !== 0 || dy[i] !== 0) && ly[i] > lowest - 0.35 * faceHeight);
   if (parents.length === 0) return null;
   const shows = (mask: MattePlane | undefined, x: number, y: number) =>
     !mask || planeValueAt(mask, x / imageWidth, y / imageHeight) >= SKIN;

@@ -16,7 +16,6 @@ import {
   FACE_UNITS,
   LEGACY_RESHAPE_CALIBRATION,
   reshapeFalloffBandOpts,
-  smoothStep,
   type ReshapeCalibration,
 } from './calibration';
 import {
@@ -27,7 +26,7 @@ import {
 } from './contour-resample';
 import { buildEarFollowHandles, buildNeckFollowHandles, expandBoundsWithHandles } from './ear-neck-follow';
 import { buildFaceLocalFrame } from './face-local-frame';
-import { featurePinIndices, guidedLandmarkShift } from './landmark-shift';
+import { featurePinIndices, guidedLandmarkShift, type LandmarkShift } from './landmark-shift';
 import { mlsRigid, mlsSimilarity } from './mls-kernels';
 import { guardLandmarkDisplacements, maxDisplacementPx } from './quality-guard';
 import {
@@ -142,8 +141,11 @@ const PAD = 0.55 * FACE_UNITS;
 const LEAST_BAND = 0.14 * FACE_UNITS;
 const CONTOUR_SPACING = 0.03 * FACE_UNITS;
 const SMOOTHING = 0.01 * FACE_UNITS;
-/** The kernel is dear, and even enough to be known at every second vertex. Coarse grids need them all. */
-const FINE_ENOUGH = 112;
+/**
+ * The kernel is dear, and so even that every second vertex will do, but fewer than this would cut the corners of eyes
+ * and lips.
+ */
+const LEAST_VERTICES = 72;
 
 /** What the sliders alone make of the face and its surroundings. */
 function mapOf(
@@ -184,25 +186,16 @@ function mapOf(
 
   const shapePeak = Math.max(...FACE_SHAPE_PRESET_KEYS.map((key) => Math.abs(sliders[key])));
   const band = reshapeFalloffBandOpts(shapePeak);
-  const gate = buildTopologyWarpGate(
-    {
-      c0x: FACE_OVAL.map((i) => lx[i]),
-      c0y: FACE_OVAL.map((i) => ly[i]),
-      c1x: FACE_OVAL.map((i) => lx[i] + dx[i]),
-      c1y: FACE_OVAL.map((i) => ly[i] + dy[i]),
-      count: FACE_OVAL.length,
-    },
-    {
-      width: clamp(
-        Math.max(band.falloffBandMinPx, band.falloffBandScale * contourTravel),
-        LEAST_BAND,
-        PAD / band.falloffNeckExtend,
-      ),
-      neckExtend: band.falloffNeckExtend,
-    },
-  );
+  const gate = buildTopologyWarpGate([contourOf({ lx, ly }), contourOf({ lx, ly }, { dx, dy })], {
+    width: clamp(
+      Math.max(band.falloffBandMinPx, band.falloffBandScale * contourTravel),
+      LEAST_BAND,
+      PAD / band.falloffNeckExtend,
+    ),
+    neckExtend: band.falloffNeckExtend,
+  });
 
-  const vertices = size < FINE_ENOUGH ? size : Math.ceil(size / 2);
+  const vertices = Math.max(LEAST_VERTICES, Math.ceil(size / 2));
   const map = gridOver(region, vertices, vertices);
   const shares = new Float32Array(map.dx.length);
   eachVertex(map, (at, x, y) => {
@@ -276,14 +269,16 @@ function sampler(
 /** Nothing comes from beyond the photo's edges: toward them, the picture gives way less and less. */
 function keepWithinPhoto(map: WarpGrid, { toFace }: UprightFace, { width, height }: Size) {
   const toPhoto = invert(toFace);
+  // Between its vertices, the grid must have come to rest before the edge.
+  const cell = Math.hypot(toPhoto.a, toPhoto.b) * Math.hypot(map.stepX, map.stepY);
   eachVertex(map, (at, x, y) => {
     const [dx, dy] = [map.dx[at], map.dy[at]];
     if (dx === 0 && dy === 0) return;
     const place = mapPoint(toPhoto, { x, y });
     const way = { x: toPhoto.a * dx + toPhoto.c * dy, y: toPhoto.b * dx + toPhoto.d * dy };
     const held = {
-      x: way.x * edgeShare(way.x < 0 ? place.x : width - place.x, way.x),
-      y: way.y * edgeShare(way.y < 0 ? place.y : height - place.y, way.y),
+      x: way.x * edgeShare((way.x < 0 ? place.x : width - place.x) - cell, way.x),
+      y: way.y * edgeShare((way.y < 0 ? place.y : height - place.y) - cell, way.y),
     };
     if (held.x === way.x && held.y === way.y) return;
     map.dx[at] = toFace.a * held.x + toFace.c * held.y;
@@ -297,39 +292,28 @@ function edgeShare(distance: number, way: number): number {
   return t * (2 - t);
 }
 
-/** Whoever else is in the picture keeps her face: there the warp ends, and begins again at some distance. */
+/** How wide the surroundings are that a face keeps to itself. */
+const OWN_GROUND = 0.4 * FACE_UNITS;
+
+/** Whoever else is in the picture keeps her face: the warp begins beside it, and has its whole strength farther away. */
 function leaveToOthers(map: WarpGrid, face: UprightFace, all: readonly UprightFace[]) {
   const toPhoto = invert(face.toFace);
   for (const other of all) {
     if (other === face) continue;
     const toOther = compose(toPhoto, other.toFace);
-    const oval = ovalOf(other);
+    const owns = buildTopologyWarpGate([contourOf(other)], { width: OWN_GROUND, neckExtend: 1 });
     eachVertex(map, (at, x, y) => {
       if (map.dx[at] === 0 && map.dy[at] === 0) return;
-      const share = 1 - ovalSoftWeight(mapPoint(toOther, { x, y }), oval);
+      const place = mapPoint(toOther, { x, y });
+      const share = 1 - owns(place.x, place.y);
       map.dx[at] *= share;
       map.dy[at] *= share;
     });
   }
 }
 
-function ovalOf({ lx, ly }: UprightFace): Rect {
-  const [xs, ys] = [FACE_OVAL.map((i) => lx[i]), FACE_OVAL.map((i) => ly[i])];
-  const [x, y] = [Math.min(...xs), Math.min(...ys)];
-  return { x, y, width: Math.max(...xs) - x, height: Math.max(...ys) - y };
-}
-
-/** How wide a face's own surroundings are, in its radii. */
-const OVAL_FEATHER = 0.45;
-
-/** 1 within a face's oval, 0 at some distance from it. */
-function ovalSoftWeight(point: { x: number; y: number }, { x, y, width, height }: Rect): number {
-  const away = Math.hypot(
-    (point.x - x - width / 2) / Math.max(width / 2, 1),
-    (point.y - y - height / 2) / Math.max(height / 2, 1),
-  );
-  return 1 - smoothStep(1, 1 + OVAL_FEATHER, away);
-}
+const contourOf = ({ lx, ly }: Pick<UprightFace, 'lx' | 'ly'>, { dx, dy }: Partial<LandmarkShift> = {}) =>
+  FACE_OVAL.map((i) => ({ x: lx[i] + (dx?.[i] ?? 0), y: ly[i] + (dy?.[i] ?? 0) }));
 
 function fieldOf(map: WarpGrid, { toFace }: UprightFace, photo: Size): WarpField {
   const toPhoto = invert(toFace);
