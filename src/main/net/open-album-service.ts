@@ -5,6 +5,7 @@ import { createAlbumService } from './album-service';
 import { readDeviceId } from './device-id';
 import { createOwnService } from './own-service';
 import { getAuthBaseUrls } from './service-hosts';
+import { createTransfers } from './transfer-process';
 
 export function openAlbumService(shell: DesktopShell, moduleFolder: string) {
   const { data } = shell.folders;
@@ -26,5 +27,6 @@ export function openAlbumService(shell: DesktopShell, moduleFolder: string) {
     getAuthBaseUrls({ isPackaged: isPackaged(moduleFolder), env: process.env, startOwn: own.start });
   let held: Promise<string> | undefined;
   const deviceId = () => (held ??= readDeviceId(join(data, 'device-id')));
-  return { service: createAlbumService({ hosts, deviceId }), hosts, deviceId };
+  const identity = { hosts, deviceId };
+  return { service: { ...createAlbumService(identity), ...createTransfers(identity) }, ...identity };
 }
