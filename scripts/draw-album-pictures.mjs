@@ -23,14 +23,22 @@ const sky = (...colors) => `<linearGradient id="sky" x2="0" y2="1">${colors
   <radialGradient id="glow"><stop offset="0" stop-color="#fff" stop-opacity=".95"/><stop offset=".12" stop-color="#fff3d6" stop-opacity=".8"/>
     <stop offset=".4" stop-color="#ffd9a0" stop-opacity=".28"/><stop offset="1" stop-color="#ffd9a0" stop-opacity="0"/></radialGradient>
   <filter id="soft"><feGaussianBlur stdDeviation="6"/></filter><filter id="far"><feGaussianBlur stdDeviation="26"/></filter>`;
-const backdrop = (w, h, ...colors) => `<defs>${sky(...colors)}</defs><rect width="${w}" height="${h}" fill="url(#sky)"/>`;
+const backdrop = (w, h, ...colors) =>
+  `<defs>${sky(...colors)}</defs><rect width="${w}" height="${h}" fill="url(#sky)"/>`;
 const sun = (x, y, r) => `<circle cx="${x}" cy="${y}" r="${r}" fill="url(#glow)"/>`;
 
 /** A line of hills as a closed shape, down to the lower edge. */
 function ridge(w, h, random, top, height, color, extra = '') {
-  const waves = Array.from({ length: 5 }, (_, i) => [random(0.6, 1.4) * (i + 1) * 2.1, random(0, 7), 1 / (i + 1)]);
+  const waves = Array.from({ length: 5 }, (_, i) => [
+    random(0.6, 1.4) * (i + 1) * 2.1,
+    random(0, 7),
+    1 / (i + 1),
+  ]);
   const points = Array.from({ length: 121 }, (_, i) => {
-    const lift = waves.reduce((sum, [pace, phase, size]) => sum + Math.sin((i / 120) * pace + phase) * size, 0);
+    const lift = waves.reduce(
+      (sum, [pace, phase, size]) => sum + Math.sin((i / 120) * pace + phase) * size,
+      0,
+    );
     return `${(w * i) / 120},${top - (lift * height) / 3}`;
   });
   return `<polygon points="${points.join(' ')} ${w},${h} 0,${h}" fill="${color}" ${extra}/>`;
@@ -44,7 +52,12 @@ const lights = (w, h, random, count, colors, [small, large]) =>
   });
 
 function flower(x, y, r, random, [outer, inner]) {
-  const rings = [[1, outer, 11], [0.74, inner, 9], [0.46, outer, 7], [0.24, inner, 5]];
+  const rings = [
+    [1, outer, 11],
+    [0.74, inner, 9],
+    [0.46, outer, 7],
+    [0.24, inner, 5],
+  ];
   return rings
     .map(([size, color, petals]) =>
       list(petals, (i) => {
@@ -89,11 +102,22 @@ const scenes = {
       })}<rect y="${h * 0.93}" width="${w}" height="${h}" fill="#2a1720"/>`,
   bouquet(w, h, random, colors = ['#dfe6dc', '#f4efe6', '#d8cfc4']) {
     const [x, y, size] = [w / 2, h * 0.5, Math.min(w, h)];
-    const petals = [['#f6c9cf', '#fbe3e2'], ['#fff6ec', '#f6e2cf'], ['#e79aa6', '#f3bcc2'], ['#f9d9b8', '#fdeedd']];
+    const petals = [
+      ['#f6c9cf', '#fbe3e2'],
+      ['#fff6ec', '#f6e2cf'],
+      ['#e79aa6', '#f3bcc2'],
+      ['#f9d9b8', '#fdeedd'],
+    ];
     const heads = Array.from({ length: 13 }, (_, i) => {
       const angle = i * 2.4;
       const reach = size * 0.085 * Math.sqrt(i);
-      return flower(x + Math.cos(angle) * reach, y + Math.sin(angle) * reach, size * random(0.1, 0.135), random, petals[i % 4]);
+      return flower(
+        x + Math.cos(angle) * reach,
+        y + Math.sin(angle) * reach,
+        size * random(0.1, 0.135),
+        random,
+        petals[i % 4],
+      );
     });
     const greens = ['#6f8a68', '#8aa37c', '#557257'];
     return `${backdrop(w, h, ...colors)}<g filter="url(#far)">${lights(w, h, random, 24, ['#ffffff', '#cddccb'], [60, 190])}</g>
@@ -104,7 +128,11 @@ const scenes = {
       const y = random(h * 0.45, h * 0.95);
       return `<ellipse cx="${random(0, w)}" cy="${y}" rx="${random(120, 420)}" ry="${random(40, 110)}" fill="#fff" opacity=".55"/>`;
     })}</g>${list(17, (i) => {
-      const [x, y, r] = [random(w * 0.12, w * 0.88), random(h * 0.1, h * 0.72), random(0.035, 0.075) * Math.max(w, h)];
+      const [x, y, r] = [
+        random(w * 0.12, w * 0.88),
+        random(h * 0.1, h * 0.72),
+        random(0.035, 0.075) * Math.max(w, h),
+      ];
       const color = ['#e4574c', '#f2b04a', '#f7e5d0', '#5fa8a0', '#d9799a'][i % 5];
       return `<path d="M${x} ${y + r * 1.2}q${random(-40, 40)} ${r} ${random(-30, 30)} ${r * 2.4}" fill="none" stroke="#fff" stroke-width="3" opacity=".7"/>
         <ellipse cx="${x}" cy="${y}" rx="${r}" ry="${r * 1.2}" fill="${color}"/><path d="M${x} ${y + r * 1.17}l${r * 0.1} ${r * 0.14}h${-r * 0.2}z" fill="${color}"/>
@@ -116,10 +144,13 @@ const scenes = {
         const height = random(0.18, 0.5) * h * (1 - row * 0.18);
         const [x, y, wide] = [(w / 14) * i - random(0, 60), h - height, random(0.06, 0.1) * w];
         const shade = `hsl(${232 + row * 6} 28% ${26 - row * 8}%)`;
-        return `<rect x="${x}" y="${y}" width="${wide}" height="${height}" fill="${shade}"/>${list(row * 16, () => {
-          const at = `x="${x + random(0.08, 0.84) * wide}" y="${y + random(0.06, 0.9) * height}"`;
-          return `<rect ${at} width="11" height="17" fill="#ffd88f" opacity="${random(0.35, 1)}"/>`;
-        })}`;
+        return `<rect x="${x}" y="${y}" width="${wide}" height="${height}" fill="${shade}"/>${list(
+          row * 16,
+          () => {
+            const at = `x="${x + random(0.08, 0.84) * wide}" y="${y + random(0.06, 0.9) * height}"`;
+            return `<rect ${at} width="11" height="17" fill="#ffd88f" opacity="${random(0.35, 1)}"/>`;
+          },
+        )}`;
       }),
     )}`,
   meadow: (w, h, random, colors = ['#f7cf8f', '#fbe7bf', '#e9e2a9']) =>
@@ -140,11 +171,17 @@ async function draw(file, [w, h], scene, seed, colors, time) {
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${w}" height="${h}">${scenes[scene](w, h, random, colors)}
     <defs><radialGradient id="edge" r=".8"><stop offset=".55" stop-opacity="0"/><stop offset="1" stop-opacity=".3"/></radialGradient></defs>
     <rect width="${w}" height="${h}" fill="url(#edge)"/></svg>`;
-  const grain = { create: { width: w, height: h, channels: 3, noise: { type: 'gaussian', mean: 128, sigma: 5 } } };
-  const noise = await sharp({ ...grain, create: { ...grain.create, background: '#808080' } }).png().toBuffer();
+  const grain = {
+    create: { width: w, height: h, channels: 3, noise: { type: 'gaussian', mean: 128, sigma: 5 } },
+  };
+  const noise = await sharp({ ...grain, create: { ...grain.create, background: '#808080' } })
+    .png()
+    .toBuffer();
   const path = join(root, 'resources/album', file);
   mkdirSync(dirname(path), { recursive: true });
-  let picture = sharp(Buffer.from(svg)).flatten().composite([{ input: noise, blend: 'soft-light' }]);
+  let picture = sharp(Buffer.from(svg))
+    .flatten()
+    .composite([{ input: noise, blend: 'soft-light' }]);
   if (time) picture = picture.withExif({ IFD2: { DateTimeOriginal: time } });
   const { size } = await picture.jpeg({ quality: 80, mozjpeg: true }).toFile(path);
   console.log(`${file}: ${Math.round(size / 1024)} KB`);

@@ -14,11 +14,10 @@ export function mediaWork({ files, albums }: Service) {
       const path = files.pathOf(String(key));
       const size = Math.min(Math.max(Number(edge) || MAX_EDGE, 16), MAX_EDGE);
       try {
-        const { data, info } = await sharp(path!)
+        return await sharp(path!)
           .rotate()
           .resize(size, size, { fit: 'inside', withoutEnlargement: true })
-          .toBuffer({ resolveWithObject: true });
-        return new Response(new Uint8Array(data), { headers: { 'content-type': `image/${info.format}` } });
+          .toBuffer();
       } catch {
         throw new Refusal('图片不存在或无法显示', 404);
       }

@@ -35,7 +35,7 @@ type Kind<Name extends RequestName> = (typeof albumServiceRequests)[Name]['kind'
 
 /** Files are answered from the disk, or made for the answer. */
 type Result<Name extends RequestName> =
-  Kind<Name> extends 'download' ? ServedFile | Response : AnswerOf<Name>;
+  Kind<Name> extends 'download' ? ServedFile | Uint8Array : AnswerOf<Name>;
 
 type CallOf<Name extends RequestName> = (IsOpen<Name> extends true ? Call : UserCall) &
   (Kind<Name> extends 'upload' ? { file: IncomingFile } : unknown);
@@ -53,8 +53,8 @@ export function notYet(): never {
 export function serveRequests({ app, sessions, switches }: Service, work: RequestWork) {
   function checkSession(c: Context) {
     const token = switches.refuseSessions ? '' : (c.req.header('x-token') ?? '');
-    const { newToken, ...session } = sessions.check(token, switches.rotate);
-    if (newToken) c.header(NEW_TOKEN_HEADER, newToken);
+    const session = sessions.check(token, switches.rotate);
+    if (session.newToken) c.header(NEW_TOKEN_HEADER, session.newToken);
     return session;
   }
 
@@ -63,7 +63,7 @@ export function serveRequests({ app, sessions, switches }: Service, work: Reques
     app.on(method, `/${path}`, async (c) => {
       const { incoming, outgoing } = c.env as HttpBindings;
       let msg = '';
-      const call: Call & { file?: IncomingFile } = {
+      const call: Call & { file?: IncomingFile; newToken?: string } = {
         ...(!isOpen && checkSession(c)),
         deviceId: c.req.header('x-device-id') ?? '',
         say: (text) => (msg = text),
@@ -78,8 +78,9 @@ export function serveRequests({ app, sessions, switches }: Service, work: Reques
       }
       const data = await answer(args, call);
       if (kind !== 'download') return c.json({ code: 0, data, msg } satisfies Envelope);
-      if (data instanceof Response) return data;
-      await sendFile(data as ServedFile, incoming, outgoing, c.res.headers, switches);
+      if (data instanceof Uint8Array) return c.body(data as Uint8Array<ArrayBuffer>);
+      const headers = call.newToken ? { [NEW_TOKEN_HEADER]: call.newToken } : {};
+      await sendFile(data as ServedFile, { incoming, outgoing, headers }, switches);
       return RESPONSE_ALREADY_SENT;
     });
   }

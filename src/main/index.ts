@@ -15,6 +15,8 @@ import { serveAssets } from './asset-scheme';
 import { authHandlers } from './auth/handlers';
 import { createHeldSession } from './auth/held-session';
 import { cloudLinkHandlers } from './cloud-link/handlers';
+import { serveAlbumMedia } from './cloud-link/media-scheme';
+import { createLinkService } from './cloud-link/service';
 import { warmUpDecodeChild } from './editor/decode-preview-process-host';
 import { exportHandlers } from './editor/export/handlers';
 import { editorHandlers } from './editor/handlers';
@@ -51,6 +53,14 @@ const thumbFolder = join(shell.folders.cache, 'thumbnails');
 const bridge = createBridgeRegistry();
 const { service, hosts, deviceId } = openAlbumService(shell, moduleFolder);
 const session = createHeldSession(service, bridge.push);
+const link = createLinkService({
+  service,
+  session,
+  push: bridge.push,
+  file: join(shell.folders.data, 'cloud-link.json'),
+  pictures: shell.folders.pictures,
+});
+shell.onExit(link.close);
 
 const installationResources = resolveInstallationResources(moduleFolder);
 const updater = createUpdater({
@@ -81,10 +91,11 @@ bridge.serve(exportHandlers({ shell, push: bridge.push, photos: thumbRegistry })
 bridge.serve(styleLutHandlers(shell));
 bridge.serve(aiRuntimeHandlers({ shell, logFolder }));
 bridge.serve(authHandlers({ service, session, hosts, shell }));
-bridge.serve(cloudLinkHandlers({ service, session, shell, deviceId }));
+bridge.serve(cloudLinkHandlers({ service, session, link, push: bridge.push, shell, deviceId }));
 shell.onExit(turnsDone);
 
 shell.serveScheme('pellux-asset', serveAssets(modelFolders()));
+shell.serveScheme('pellux-album', serveAlbumMedia(service, session));
 shell.serveScheme('pellux-thumb', serveThumbnails(thumbRegistry, thumbFolder));
 
 const window = await shell.openWindow({

@@ -65,6 +65,8 @@ export async function startTestService(): Promise<TestService> {
   };
 }
 
+export type SignedIn = Awaited<ReturnType<typeof signInTo>>;
+
 /** A user at a machine of their own. */
 export async function signInTo(service: TestService, deviceId: string, phone: string) {
   const device = service.device(deviceId);

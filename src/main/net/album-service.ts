@@ -78,7 +78,7 @@ export interface AlbumService {
     name: Name,
     ...request: RequestOptions<ServiceRequest<Name>>
   ): Promise<ServiceAnswer<AnswerOf<Name>>>;
-  readMedia(request: MediaRequest): Promise<ServiceAnswer<{ bytes: Uint8Array; type: string }>>;
+  readMedia(request: MediaRequest): Promise<ServiceAnswer<Uint8Array>>;
   /** A refusal is an answer; whatever else keeps a transfer from its end is thrown. */
   downloadOriginal(
     request: OriginalRequest,
@@ -119,8 +119,7 @@ export function createAlbumService(identity: ServiceIdentity): AlbumService {
         const signal = AbortSignal.timeout(TIMEOUT_MS);
         const answer = await send('downloadMedia', { token, args, signal, write: (sent) => sent.end() });
         if (!isFile(answer)) return await readRefusal(answer);
-        const bytes = await buffer(limited(answer));
-        return { ...tokenOf(answer), ok: true, data: { bytes, type: answer.headers['content-type']! } };
+        return { ...tokenOf(answer), ok: true, data: await buffer(limited(answer)) };
       } catch (error) {
         return failed('downloadMedia', error);
       }
