@@ -13,7 +13,6 @@ export const albumLooksWork = {
   bindBeautifyPreset: notYet,
   getAlbumBeautifyRecord: notYet,
 
-  listAlbumCategories: notYet,
   createAlbumCategory: notYet,
   renameAlbumCategory: notYet,
   setDefaultAlbumCategory: notYet,

@@ -186,6 +186,20 @@ export function originalWork(service: Service) {
       return { updated: records.length };
     },
 
+    listAlbumCategories({ albumId }, { userId }) {
+      albums.enter(albumId, userId);
+      return database
+        .prepare<[number], { id: number; name: string; description: string; is_default: number }>(
+          'SELECT * FROM categories WHERE album_id = ? ORDER BY is_default DESC, id',
+        )
+        .all(albumId)
+        .map(({ id, name, description, is_default }) => ({
+          id,
+          categoryName: name,
+          description,
+          isDefault: is_default === 1,
+        }));
+    },
     moveToCategory({ albumId, categoryId, fileNames }, { userId }) {
       albums.enter(albumId, userId);
       const isThere = database.prepare('SELECT 1 FROM categories WHERE id = ? AND album_id = ?');
