@@ -1,6 +1,8 @@
+import type { AffineMap } from '#shared/affine-map';
 import type { DecodedPreview, RawSourceMeta } from '#shared/decode-types';
 import type { RawDenoiseMode, RawWbMode } from '#shared/editor-types';
 import type { ColorGradeOptions, FramePlacement } from '#shared/color-grade-types';
+import type { LightCorrection } from '#shared/light-correction';
 import type { MattePlane } from '#shared/matte-types';
 import type { ProcessParams } from '#shared/process-params';
 
@@ -23,6 +25,11 @@ export interface FrameWorkOptions {
   signal?: AbortSignal;
   /** For what nobody watches: it gives way to all other work of the machine. */
   background?: boolean;
+}
+
+/** Works on the calling thread and answers the pixels themselves. For small frames, and for who can't wait. */
+export interface AtOnce extends Pick<FrameWorkOptions, 'into'> {
+  atOnce: true;
 }
 
 /** A style look for one frame. Its arrays are read in place, like the frame. */
@@ -66,6 +73,91 @@ export function distortLens(
   options?: FrameWorkOptions & Pick<ColorGradeOptions, 'placement'>,
 ): Promise<Float32Array>;
 
+export function distortLens(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  strength: number,
+  options: AtOnce & Pick<ColorGradeOptions, 'placement'>,
+): Float32Array;
+
+/** How one part of a photo is bent: on a grid over it, how far from each place lies what shows there. */
+export interface WarpField {
+  /** From fractions of the whole photo to the grid's columns and rows, whose first vertex lies at (0, 0). */
+  photoToGrid: AffineMap;
+  columns: number;
+  rows: number;
+  /** For each vertex x and y, in fractions of the whole photo. Between vertices they go over evenly. */
+  offsets: Float32Array;
+}
+
+/**
+ * Bends a frame where the fields lie, and copies it elsewhere: their borders should lie still. Where fields overlap,
+ * their offsets add up. Answers the buffer given if no field reaches into it.
+ */
+export function warpFrame(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  fields: readonly WarpField[],
+  options?: FrameWorkOptions & Pick<ColorGradeOptions, 'photoToBuffer'>,
+): Promise<Float32Array>;
+
+/** Of an operation on each pixel by itself: `into` may be its own frame. */
+export interface PhotoWorkOptions extends FrameWorkOptions, Pick<ColorGradeOptions, 'photoToBuffer'> {}
+
+/** A correction as far as a frame takes it. */
+export interface CorrectionShare {
+  correction: LightCorrection;
+  /** 1 for all of it. */
+  strength: number;
+  /** Where it counts; it covers the whole photo. */
+  mask?: MattePlane;
+}
+
+/** Answers the buffer given if nothing is to change. */
+export function correctLight(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  corrections: readonly CorrectionShare[],
+  options?: PhotoWorkOptions,
+): Promise<Float32Array>;
+
+export function correctLight(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  corrections: readonly CorrectionShare[],
+  options: AtOnce & Pick<ColorGradeOptions, 'photoToBuffer'>,
+): Float32Array;
+
+/** What led from one picture of a whole photo to another, where the mask counts. */
+export function correctionBetween(
+  before: Float32Array,
+  after: Float32Array,
+  width: number,
+  height: number,
+  mask?: MattePlane,
+): Promise<LightCorrection>;
+
+export interface SkinTone {
+  /** 0..1, like `rosy`. */
+  whiten: number;
+  rosy: number;
+  /** Where there is skin; it covers the whole photo. */
+  skin: MattePlane;
+}
+
+/** Lightens skin and gives it colour. */
+export function toneSkin(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  tone: SkinTone,
+  options?: PhotoWorkOptions,
+): Promise<Float32Array>;
+
 /**
  * The part of a picture that the placement shows, as floats from 0 to 1; without one, the whole picture. The
  * samples, three a pixel, are read in place.
@@ -78,8 +170,11 @@ export function framePicture(
   into?: Float32Array,
 ): Promise<Float32Array>;
 
-/** Fills `rgba` with the same bytes that `quantizeSrgbF32ToRgba8` makes. */
-export function quantizeRgba<Rgba extends Uint8ClampedArray>(rgb: Float32Array, rgba: Rgba): Promise<Rgba>;
+/** Fills `bytes` as `quantizeSrgbF32ToRgba8` does, or leaves the alpha out where there are three for a pixel. */
+export function quantizeRgba<Bytes extends Uint8ClampedArray | Uint8Array>(
+  rgb: Float32Array,
+  bytes: Bytes,
+): Promise<Bytes>;
 
 /** A smaller frame, each of its pixels the mean of the area it covers; at once, in a few milliseconds. */
 export function shrinkFrame(
@@ -97,6 +192,17 @@ export function shrinkPicture(
   height: number,
   targetWidth: number,
   targetHeight: number,
+): Promise<Float32Array>;
+
+/**
+ * How much detail a picture has: for each whole square of 16 × 16 pixels, row by row, its luminance (the mean), the
+ * share of it that is white, and the mean squares of what changes over about 1, 2 and 4 pixels. The samples are those
+ * of `framePicture`.
+ */
+export function measureDetail(
+  samples: Uint8Array | Uint16Array | Float32Array,
+  width: number,
+  height: number,
 ): Promise<Float32Array>;
 
 /** Of any content. Filling it costs a large picture far less than filling a plain new array. */

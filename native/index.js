@@ -14,6 +14,7 @@ export const {
   quantizeRgba,
   shrinkFrame,
   shrinkPicture,
+  measureDetail,
   newFrame,
   freeMemory,
   readHeif,
@@ -26,14 +27,28 @@ export async function developRaw(path, { cameraPicture, ...options }) {
   return engine.developRaw(sensor, options, camera);
 }
 
+/** Strong enough for a spot or a shine, and fine enough for smooth skin. */
+const CORRECTION_RANGE = 1;
+
+export const correctionBetween = async (before, after, width, height, mask) => ({
+  data: await engine.correctionBetween(before, after, width, height, mask, CORRECTION_RANGE),
+  ...{ range: CORRECTION_RANGE, width, height },
+  area: { left: 0, top: 0, right: 1, bottom: 1 },
+});
+
 /** An operation from one frame to another, `edit` saying what to do with it. */
 const frameOperation =
   (operation) =>
-  async (rgb, width, height, edit, options = {}) =>
-    endedBy(options.signal, (cancelled) => operation(rgb, width, height, edit, options, cancelled));
+  (rgb, width, height, edit, options = {}) =>
+    options.atOnce
+      ? operation(rgb, width, height, edit, options)
+      : endedBy(options.signal, (cancelled) => operation(rgb, width, height, edit, options, cancelled));
 
 export const processColorGradeBundle = frameOperation(engine.processColorGradeBundle);
 export const distortLens = frameOperation(engine.distortLens);
+export const correctLight = frameOperation(engine.correctLight);
+export const toneSkin = frameOperation(engine.toneSkin);
+export const warpFrame = frameOperation(engine.warpFrame);
 
 /** Runs an operation with a flag that the engine reads between blocks of rows; the signal sets it. */
 async function endedBy(signal, run) {

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "color_grade.h"
+#include "detail.h"
 #include "framing.h"
 #include "jobs.h"
 #include "lens_database.h"
@@ -14,6 +15,7 @@
 #include "pixels.h"
 #include "quantize.h"
 #include "shrink.h"
+#include "skin_tone.h"
 
 using namespace pellux;
 
@@ -39,30 +41,43 @@ Napi::Value lensfunDetail(const Napi::CallbackInfo& info) {
                    }});
 }
 
-/** What each operation from one frame to another is called with: (rgb, width, height, ..., options, cancelled?). */
+/**
+ * What each operation from one frame to another is called with: (rgb, width, height, ..., options, cancelled?). One
+ * that looks at each pixel alone can work in place.
+ */
 struct FrameCall {
   explicit FrameCall(const Napi::CallbackInfo& info)
       : env(info.Env()),
         width(info[1].ToNumber()),
         height(info[2].ToNumber()),
         rgb(readPixels(info[0], width, height)),
+        edit(info[3]),
         options(info[4].IsUndefined() ? Napi::Object::New(env) : info[4].ToObject()),
         cancelled(info[5]),
         placement(readPlacement(options.Get("placement"), width, height)) {}
 
-  /** `passes(graded)` writes the new frame, which the promise answers. */
+  /** `passes(graded)` writes the new frame, which the promise answers; asked for at once, it is answered itself. */
   template <class Passes>
-  Napi::Promise start(Passes passes) const {
+  Napi::Value start(Passes passes, bool inPlace = false) const {
     const Napi::Value into = options.Get("into");
     const Napi::Float32Array made =
         into.IsUndefined() ? newPixels(env, rgb.ElementLength()) : readPixels(into, width, height);
-    if (made.ArrayBuffer() == rgb.ArrayBuffer()) throw Napi::TypeError::New(env, "A frame can't be graded in place");
+    if (made.ArrayBuffer() == rgb.ArrayBuffer() && !inPlace) {
+      throw Napi::TypeError::New(env, "A frame can't be graded in place");
+    }
 
-    Jobs::Request request{passes(made.As<Napi::Float32Array>().Data()),
-                          [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+    std::vector<Pass> work = passes(made.As<Napi::Float32Array>().Data());
+    if (options.Get("atOnce").ToBoolean()) {
+      for (const Pass& pass : work) {
+        for (int block = 0; block < pass.blocks; block++) pass.run(block);
+      }
+      return made;
+    }
+    Jobs::Request request{std::move(work), [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
     for (const Napi::Object& object : {Napi::Object(made), Napi::Object(rgb), options}) {
       request.held.push_back(Napi::Persistent(object));
     }
+    if (edit.IsObject()) request.held.push_back(Napi::Persistent(edit.As<Napi::Object>()));
     request.background = options.Get("background").ToBoolean();
     if (cancelled.IsTypedArray()) {
       request.held.push_back(Napi::Persistent(cancelled.As<Napi::Object>()));
@@ -74,7 +89,8 @@ struct FrameCall {
   Napi::Env env;
   int width, height;
   Napi::Float32Array rgb;
-  /** It holds the look's arrays. */
+  /** These hold the arrays of masks and looks. */
+  Napi::Value edit;
   Napi::Object options;
   Napi::Value cancelled;
   Placement placement;
@@ -101,6 +117,59 @@ Napi::Value distortLens(const Napi::CallbackInfo& info) {
   return call.start([&](float* bent) {
     return std::vector{lensDistortionPass(call.rgb.Data(), bent, call.width, call.height,
                                            std::clamp(strength, -1., 1.), call.placement)};
+  });
+}
+
+/** (rgb, width, height, tone, options, cancelled?) → the picture with its skin changed, or the promise of it. */
+Napi::Value toneSkin(const Napi::CallbackInfo& info) {
+  const FrameCall call(info);
+  const auto record = info[3].ToObject();
+  const SkinTone tone{
+      record.Get("whiten").ToNumber(), record.Get("rosy").ToNumber(),
+      readPhotoPlane(record.Get("skin"), call.options.Get("photoToBuffer"), call.width, call.height)};
+  if (!tone.skin || (tone.whiten <= 0 && tone.rosy <= 0)) return call.rgb;
+  return call.start(
+      [&](float* toned) { return std::vector{skinTonePass(call.rgb.Data(), toned, call.width, call.height, tone)}; },
+      true);
+}
+
+/** (rgb, width, height, corrections, options, cancelled?) → the picture in its new light, or the promise of it. */
+Napi::Value correctLight(const Napi::CallbackInfo& info) {
+  const FrameCall call(info);
+  std::vector<LightCorrection> corrections =
+      readCorrections(info[3], call.options.Get("photoToBuffer"), call.width, call.height);
+  if (corrections.empty()) return call.rgb;
+  return call.start(
+      [&](float* corrected) {
+        return std::vector{
+            lightCorrectionPass(call.rgb.Data(), corrected, call.width, call.height, std::move(corrections))};
+      },
+      true);
+}
+
+/** (before, after, width, height, mask, range) → the promise of three cells for each pixel. */
+Napi::Value correctionBetween(const Napi::CallbackInfo& info) {
+  const int width = info[2].ToNumber(), height = info[3].ToNumber();
+  const Napi::Float32Array before = readPixels(info[0], width, height), after = readPixels(info[1], width, height);
+  Napi::Int8Array cells = Napi::Int8Array::New(info.Env(), before.ElementLength());
+  const PhotoPlane mask = readPhotoPlane(info[4], info.Env().Undefined(), width, height);
+  Jobs::Request request{{correctionBetweenPass(before.Data(), after.Data(), cells.Data(), width, height, mask,
+                                               info[5].ToNumber().FloatValue())},
+                        [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+  for (const Napi::Value& value : {Napi::Value(cells), Napi::Value(before), Napi::Value(after), info[4]}) {
+    if (value.IsObject()) request.held.push_back(Napi::Persistent(value.As<Napi::Object>()));
+  }
+  return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
+}
+
+/** (rgb, width, height, fields, options, cancelled?) → the warped pixels or the promise of them. */
+Napi::Value warpFrame(const Napi::CallbackInfo& info) {
+  const FrameCall call(info);
+  std::vector<WarpField> fields =
+      readWarpFields(info[3], call.options.Get("photoToBuffer"), call.width, call.height);
+  if (fields.empty()) return call.rgb;
+  return call.start([&](float* bent) {
+    return std::vector{warpPass(call.rgb.Data(), bent, call.width, call.height, std::move(fields))};
   });
 }
 
@@ -146,15 +215,18 @@ Napi::Value framePicture(const Napi::CallbackInfo& info) {
   return call.start(frame, [&](auto picture, float* framed) { return framingPass(picture, framed, placement); });
 }
 
-/** (rgb, rgba) → the promise of the latter, filled. */
+/** (rgb, rgba or rgb bytes) → the promise of the latter, filled. */
 Napi::Value quantizeRgba(const Napi::CallbackInfo& info) {
   const auto rgb = info[0].As<Napi::Float32Array>();
-  auto rgba = info[1].As<Napi::Uint8Array>();
+  auto bytes = info[1].As<Napi::Uint8Array>();
   const size_t pixels = rgb.ElementLength() / 3;
-  if (rgba.ElementLength() != 4 * pixels) throw Napi::TypeError::New(info.Env(), "A pixel has four bytes");
-  Jobs::Request request{{quantizingPass(rgb.Data(), rgba.Data(), pixels)},
+  const bool alpha = bytes.ElementLength() == 4 * pixels;
+  if (!alpha && bytes.ElementLength() != 3 * pixels) {
+    throw Napi::TypeError::New(info.Env(), "A pixel has three or four bytes");
+  }
+  Jobs::Request request{{quantizingPass(rgb.Data(), bytes.Data(), pixels, alpha)},
                         [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
-  request.held.push_back(Napi::Persistent<Napi::Object>(rgba));
+  request.held.push_back(Napi::Persistent<Napi::Object>(bytes));
   request.held.push_back(Napi::Persistent<Napi::Object>(rgb));
   return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
 }
@@ -187,6 +259,14 @@ Napi::Value shrinkPicture(const Napi::CallbackInfo& info) {
   });
 }
 
+/** (samples, width, height) → the promise of the picture's tiles, each as the floats of `Tile`. */
+Napi::Value measureDetail(const Napi::CallbackInfo& info) {
+  const PictureCall call(info);
+  const size_t tiles = size_t(call.width / tileEdge) * (call.height / tileEdge);
+  return call.start(newPixels(call.env, tiles * sizeof(Tile) / sizeof(float)),
+                    [](auto picture, float* made) { return detailPass(picture, reinterpret_cast<Tile*>(made)); });
+}
+
 /** (length) → as many floats of any content. */
 Napi::Value newFrame(const Napi::CallbackInfo& info) {
   return newPixels(info.Env(), size_t(info[0].ToNumber().Int64Value()));
@@ -206,10 +286,15 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("lensfunDetail", lensfunDetail);
   add("processColorGradeBundle", processColorGradeBundle);
   add("distortLens", distortLens);
+  add("toneSkin", toneSkin);
+  add("correctLight", correctLight);
+  add("correctionBetween", correctionBetween);
+  add("warpFrame", warpFrame);
   add("framePicture", framePicture);
   add("quantizeRgba", quantizeRgba);
   add("shrinkFrame", shrinkFrame);
   add("shrinkPicture", shrinkPicture);
+  add("measureDetail", measureDetail);
   add("newFrame", newFrame);
   add("freeMemory", freeMemory);
   add("readHeif", readHeif);

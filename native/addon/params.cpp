@@ -61,6 +61,21 @@ AffineMap readMap(const Napi::Object& map) {
           readNumber(map, "d"), readNumber(map, "e"), readNumber(map, "f")};
 }
 
+/** From fractions of the whole photo to the pixels of a buffer, which shows all of it unless it is told. */
+AffineMap readPhotoToBuffer(const Napi::Value& map, int width, int height) {
+  return map.IsObject() ? readMap(map.ToObject()) : AffineMap{double(width), 0, 0, double(height), 0, 0};
+}
+
+/** Of exactly that length, in place. */
+const float* readFloats(const Napi::Object& record, const char* name, size_t length) {
+  const Napi::Value array = record.Get(name);
+  if (!array.IsTypedArray() || array.As<Napi::TypedArray>().TypedArrayType() != napi_float32_array ||
+      array.As<Napi::TypedArray>().ElementLength() != length) {
+    throw Napi::TypeError::New(record.Env(), std::string(name) + " has the wrong size");
+  }
+  return array.As<Napi::Float32Array>().Data();
+}
+
 }  // namespace
 
 ProcessParams readParams(const Napi::Object& record) {
@@ -95,30 +110,83 @@ Placement readPlacement(const Napi::Value& value, int width, int height) {
 StyleLook readLook(const Napi::Value& value, const Napi::Value& photoToBuffer, int width, int height) {
   if (value.IsUndefined()) return {};
   const auto record = value.ToObject();
-  const auto floats = [](const Napi::Object& record, const char* name, size_t length) -> const float* {
-    const Napi::Value array = record.Get(name);
-    if (!array.IsTypedArray() || array.As<Napi::TypedArray>().TypedArrayType() != napi_float32_array ||
-        array.As<Napi::TypedArray>().ElementLength() != length) {
-      throw Napi::TypeError::New(record.Env(), std::string("look: ") + name + " has the wrong size");
-    }
-    return array.As<Napi::Float32Array>().Data();
-  };
   StyleLook look;
   look.size = int(readNumber(record, "styleLutSize"));
   if (look.size < 2 || look.size > 64) throw Napi::TypeError::New(record.Env(), "look: 2 to 64 nodes a side");
-  look.table = floats(record, "styleLutData", size_t(3) * look.size * look.size * look.size);
+  look.table = readFloats(record, "styleLutData", size_t(3) * look.size * look.size * look.size);
   look.strength = look.personStrength = float(readNumber(record, "strength"));
-  const Napi::Value mask = record.Get("personMask");
-  if (!mask.IsObject()) return look;
-  look.personStrength = float(readNumber(record, "personStrength"));
-  const auto plane = mask.As<Napi::Object>();
-  look.maskWidth = int(readNumber(plane, "width"));
-  look.maskHeight = int(readNumber(plane, "height"));
-  if (look.maskWidth < 1 || look.maskHeight < 1) throw Napi::TypeError::New(record.Env(), "look: empty mask");
-  look.personMask = floats(plane, "data", size_t(look.maskWidth) * look.maskHeight);
-  const AffineMap toPhoto = photoToBuffer.IsObject() ? invert(readMap(photoToBuffer.ToObject()))
-                                                     : AffineMap{1. / width, 0, 0, 1. / height, 0, 0};
-  look.toMask = {toPhoto.a * look.maskWidth, toPhoto.b * look.maskHeight, toPhoto.c * look.maskWidth,
-                 toPhoto.d * look.maskHeight, toPhoto.e * look.maskWidth, toPhoto.f * look.maskHeight};
+  look.person = readPhotoPlane(record.Get("personMask"), photoToBuffer, width, height);
+  if (look.person) look.personStrength = float(readNumber(record, "personStrength"));
   return look;
+}
+
+PhotoPlane readPhotoPlane(const Napi::Value& value, const Napi::Value& photoToBuffer, int width, int height) {
+  if (!value.IsObject()) return {};
+  const auto record = value.As<Napi::Object>();
+  PhotoPlane plane;
+  plane.width = int(readNumber(record, "width"));
+  plane.height = int(readNumber(record, "height"));
+  if (plane.width < 1 || plane.height < 1) throw Napi::TypeError::New(record.Env(), "An empty plane");
+  plane.values = readFloats(record, "data", size_t(plane.width) * plane.height);
+  plane.toCells = compose(invert(readPhotoToBuffer(photoToBuffer, width, height)),
+                          {double(plane.width), 0, 0, double(plane.height), 0, 0});
+  return plane;
+}
+
+std::vector<WarpField> readWarpFields(const Napi::Value& value, const Napi::Value& photoToBuffer, int width,
+                                      int height) {
+  const AffineMap toBuffer = readPhotoToBuffer(photoToBuffer, width, height), toPhoto = invert(toBuffer);
+  std::vector<WarpField> fields;
+  const auto list = value.As<Napi::Array>();
+  for (uint32_t i = 0; i < list.Length(); i++) {
+    const Napi::Object record = list.Get(i).ToObject();
+    const int columns = int(readNumber(record, "columns")), rows = int(readNumber(record, "rows"));
+    if (columns < 2 || rows < 2) throw Napi::TypeError::New(value.Env(), "A grid has at least two rows and columns");
+    const size_t length = size_t(2) * columns * rows;
+    const float* offsets = readFloats(record, "offsets", length);
+    WarpField field{columns, rows, compose(toPhoto, readMap(record.Get("photoToGrid").ToObject())), {}};
+    if (!field.reaches(width, height)) continue;
+    for (size_t at = 0; at < length; at += 2) {
+      field.offsets.push_back(float(toBuffer.a * offsets[at] + toBuffer.c * offsets[at + 1]));
+      field.offsets.push_back(float(toBuffer.b * offsets[at] + toBuffer.d * offsets[at + 1]));
+    }
+    fields.push_back(std::move(field));
+  }
+  return fields;
+}
+
+std::vector<LightCorrection> readCorrections(const Napi::Value& value, const Napi::Value& photoToBuffer, int width,
+                                             int height) {
+  constexpr double far = 1e9;
+  std::vector<LightCorrection> corrections;
+  const auto list = value.As<Napi::Array>();
+  for (uint32_t i = 0; i < list.Length(); i++) {
+    const Napi::Object entry = list.Get(i).ToObject(), record = entry.Get("correction").ToObject();
+    const Napi::Object area = record.Get("area").ToObject();
+    LightCorrection correction;
+    correction.width = int(readNumber(record, "width"));
+    correction.height = int(readNumber(record, "height"));
+    const Napi::Value cells = record.Get("data");
+    const size_t count = size_t(correction.width) * correction.height;
+    const size_t length = cells.IsTypedArray() ? cells.As<Napi::TypedArray>().ElementLength() : 0;
+    if (correction.width < 1 || correction.height < 1 || (length != count && length != 3 * count) ||
+        cells.As<Napi::TypedArray>().TypedArrayType() != napi_int8_array) {
+      throw Napi::TypeError::New(value.Env(), "A correction has one or three numbers for each cell");
+    }
+    correction.cells = cells.As<Napi::Int8Array>().Data();
+    correction.channels = length == count ? 1 : 3;
+    correction.step = float(readNumber(entry, "strength") * readNumber(record, "range") / 127);
+    const double left = readNumber(area, "left"), top = readNumber(area, "top");
+    const double right = readNumber(area, "right"), bottom = readNumber(area, "bottom");
+    const double across = correction.width / (right - left), down = correction.height / (bottom - top);
+    correction.toCells = compose(invert(readPhotoToBuffer(photoToBuffer, width, height)),
+                                 {across, 0, 0, down, -left * across, -top * down});
+    correction.left = left > 0 ? -far : 0;
+    correction.top = top > 0 ? -far : 0;
+    correction.right = right < 1 ? far : correction.width;
+    correction.bottom = bottom < 1 ? far : correction.height;
+    correction.mask = readPhotoPlane(entry.Get("mask"), photoToBuffer, width, height);
+    if (correction.step != 0) corrections.push_back(correction);
+  }
+  return corrections;
 }

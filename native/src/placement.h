@@ -13,6 +13,13 @@ inline AffineMap invert(const AffineMap& m) {
           (m.b * m.e - m.a * m.f) / area};
 }
 
+/** One map for both, the first one first. */
+inline AffineMap compose(const AffineMap& first, const AffineMap& next) {
+  return {next.a * first.a + next.c * first.b,          next.b * first.a + next.d * first.b,
+          next.a * first.c + next.c * first.d,          next.b * first.c + next.d * first.d,
+          next.a * first.e + next.c * first.f + next.e, next.b * first.e + next.d * first.f + next.f};
+}
+
 /**
  * Where a buffer lies in the frame on show, for all that depends on a pixel's place or on the frame's scale.
  * Pixel (i, j) covers i to i + 1 by j to j + 1.

@@ -17,6 +17,8 @@ import { createHeldSession } from './auth/held-session';
 import { cloudLinkHandlers } from './cloud-link/handlers';
 import { serveAlbumMedia } from './cloud-link/media-scheme';
 import { createLinkService } from './cloud-link/service';
+import { setCullingCacheDir } from './culling/analysis-cache';
+import { cullingHandlers } from './culling/handlers';
 import { warmUpDecodeChild } from './editor/decode-preview-process-host';
 import { exportHandlers } from './editor/export/handlers';
 import { editorHandlers } from './editor/handlers';
@@ -46,6 +48,7 @@ const shell = await openDesktopShell({ name: 'orvane-tavio', title: 'Orvane Tavi
 const logFolder = join(shell.folders.data, 'logs');
 keepLog(logFolder);
 applyPhotoSwitchMainCachePolicy(totalmem());
+setCullingCacheDir(join(shell.folders.cache, 'culling'));
 
 const thumbRegistry = new PhotoThumbRegistry();
 const thumbFolder = join(shell.folders.cache, 'thumbnails');
@@ -90,6 +93,7 @@ bridge.serve(editorHandlers(shell.folders, thumbFolder));
 bridge.serve(exportHandlers({ shell, push: bridge.push, photos: thumbRegistry }));
 bridge.serve(styleLutHandlers(shell));
 bridge.serve(aiRuntimeHandlers({ shell, logFolder }));
+bridge.serve(cullingHandlers(bridge));
 bridge.serve(authHandlers({ service, session, hosts, shell }));
 bridge.serve(cloudLinkHandlers({ service, session, link, push: bridge.push, shell, deviceId }));
 shell.onExit(turnsDone);

@@ -1,7 +1,13 @@
+import { clamp } from './clamp';
+import { isOneOf } from './is-one-of';
+import { isRecord } from './is-record';
 import type { ColorGradeParams } from './process-params';
 
 /** Most layers per photo. */
 export const LOCAL_ADJUSTMENT_MAX_LAYERS = 8;
+export const MAX_BRUSH_STROKES = 48;
+export const MAX_STROKE_POINTS = 512;
+export const MAX_SAM_POINTS = 64;
 
 /** A fraction of the picture's shorter edge, like every radius of a manual mask. */
 export const DEFAULT_BRUSH_RADIUS = 0.04;
@@ -33,6 +39,12 @@ export const MANUAL_MASK_PROVIDERS = [
 ] as const satisfies readonly LocalMaskProviderId[];
 
 export type ManualMaskProviderId = (typeof MANUAL_MASK_PROVIDERS)[number];
+
+export const isLocalMaskProviderId = (value: unknown): value is LocalMaskProviderId =>
+  typeof value === 'string' && Object.hasOwn(LOCAL_MASK_PROVIDER_LABELS, value);
+
+export const isManualMaskProvider = (providerId: LocalMaskProviderId): providerId is ManualMaskProviderId =>
+  isOneOf<LocalMaskProviderId>(MANUAL_MASK_PROVIDERS, providerId);
 
 /** Shared by all readers: copy it before changing anything. */
 export const LOCAL_GRADE_DEFAULTS = {
@@ -75,12 +87,14 @@ export interface SamPoint extends MaskPoint {
 export interface BrushStroke {
   /** Takes coverage away instead of painting it. */
   erase: boolean;
+  /** The mask's own holds where a stroke has none. */
+  radius?: number;
   points: MaskPoint[];
 }
 
 export interface BrushMask {
   kind: 'brush';
-  /** One for all strokes. */
+  /** Of strokes without one of their own. */
   radius: number;
   strokes: BrushStroke[];
 }
@@ -126,6 +140,30 @@ export interface LuminanceRangeMask {
 
 export type ManualMask = BrushMask | LinearMask | RadialMask | ColorRangeMask | LuminanceRangeMask;
 
+const MANUAL_MASK_DEFAULTS = {
+  brush: { kind: 'brush', radius: DEFAULT_BRUSH_RADIUS, strokes: [] },
+  'linear-gradient': { kind: 'linear', x0: 0.5, y0: 0.15, x1: 0.5, y1: 0.85 },
+  'radial-gradient': { kind: 'radial', cx: 0.5, cy: 0.5, inner: 0.12, outer: 0.35 },
+  'color-range': {
+    kind: 'color-range',
+    hue: 200,
+    hueRange: 28,
+    satMin: 0.08,
+    satMax: 1,
+    valMin: 0.05,
+    valMax: 1,
+  },
+  'luminance-range': { kind: 'luminance-range', center: 0.5, range: 0.18, softness: 0.35 },
+} as const satisfies Record<ManualMaskProviderId, unknown>;
+
+export function defaultManualMask(providerId: ManualMaskProviderId): ManualMask;
+export function defaultManualMask(providerId: LocalMaskProviderId): ManualMask | undefined;
+export function defaultManualMask(providerId: LocalMaskProviderId): ManualMask | undefined {
+  if (!isManualMaskProvider(providerId)) return undefined;
+  const mask = MANUAL_MASK_DEFAULTS[providerId];
+  return mask.kind === 'brush' ? { ...mask, strokes: [] } : { ...mask };
+}
+
 export type RadialBlurMode = 'spin' | 'zoom';
 
 export const LOCAL_RADIAL_BLUR_DEFAULTS = {
@@ -154,6 +192,49 @@ export interface LocalAdjustmentLayer {
   manualMask?: ManualMask;
 }
 
+const BAND_KEYS = ['hslBandHue', 'hslBandSaturation', 'hslBandLightness'] as const;
+
+/** Without a grade, the one that changes nothing. */
+export function cloneLocalGradeParams(grade?: Partial<LocalGradeParams> | null): LocalGradeParams {
+  const copy = Object.fromEntries(LOCAL_GRADE_KEYS.map((key) => [key, grade?.[key] ?? 0]));
+  for (const key of BAND_KEYS) {
+    const bands: unknown = grade?.[key];
+    copy[key] = LOCAL_GRADE_DEFAULTS[key].map((_, band) => {
+      const value: unknown = Array.isArray(bands) ? bands[band] : 0;
+      return Number.isFinite(value) ? (value as number) : 0;
+    });
+  }
+  return copy as unknown as LocalGradeParams;
+}
+
+type LayerExtras = Partial<
+  Pick<LocalAdjustmentLayer, 'name' | 'samPoints' | 'maskArtifactId' | 'manualMask'>
+>;
+
+export function createLocalAdjustmentLayer(
+  providerId: LocalMaskProviderId,
+  id: string,
+  { name, samPoints, maskArtifactId, manualMask }: LayerExtras = {},
+): LocalAdjustmentLayer {
+  const { amount, mode } = LOCAL_RADIAL_BLUR_DEFAULTS;
+  return {
+    id,
+    name: name ?? LOCAL_MASK_PROVIDER_LABELS[providerId],
+    enabled: true,
+    providerId,
+    opacity: 1,
+    radialBlurAmount: amount,
+    radialBlurMode: mode,
+    params: cloneLocalGradeParams(),
+    maskStatus: 'idle',
+    ...(providerId === 'sam' && {
+      ...(samPoints && { samPoints }),
+      maskArtifactId: maskArtifactId ?? id,
+    }),
+    ...(isManualMaskProvider(providerId) && { manualMask: manualMask ?? defaultManualMask(providerId) }),
+  };
+}
+
 export const isLocalGradeIdentity = (grade: LocalGradeParams): boolean =>
   LOCAL_GRADE_KEYS.every((key) => [grade[key]].flat().every((value) => !(Math.abs(value) > 1e-9)));
 
@@ -163,3 +244,147 @@ export const hasLocalRadialBlur = ({ radialBlurAmount = 0 }: Partial<LocalAdjust
 /** As a fresh layer is. */
 export const isLocalLayerEffectIdentity = (layer: LocalAdjustmentLayer): boolean =>
   isLocalGradeIdentity(layer.params) && !hasLocalRadialBlur(layer);
+
+// Reading stored layers, which may come from any version and any hand.
+
+/** The layers of an edit as everybody sees them: at most eight, each one complete and within its bounds. */
+export function extractLocalAdjustments(
+  params: { localAdjustments?: unknown } | null | undefined,
+): LocalAdjustmentLayer[] {
+  const stored = params?.localAdjustments;
+  if (!Array.isArray(stored)) return [];
+  const layers: LocalAdjustmentLayer[] = [];
+  for (const entry of stored as unknown[]) {
+    const layer = readLayer(entry);
+    if (layer) layers.push(layer);
+    if (layers.length === LOCAL_ADJUSTMENT_MAX_LAYERS) break;
+  }
+  return layers;
+}
+
+function readLayer(stored: unknown): LocalAdjustmentLayer | null {
+  if (!isRecord(stored)) return null;
+  const { id, providerId, name, opacity, radialBlurAmount: blur, maskError, maskArtifactId } = stored;
+  if (!isLocalMaskProviderId(providerId) || !isText(id)) return null;
+  const samPoints = providerId === 'sam' ? normalizeSamPoints(stored.samPoints) : undefined;
+  return {
+    id,
+    name: isText(name) ? name : LOCAL_MASK_PROVIDER_LABELS[providerId],
+    enabled: stored.enabled !== false,
+    providerId,
+    opacity: unit(typeof opacity === 'number' ? opacity : 1),
+    radialBlurAmount: Number.isFinite(blur) ? unit(blur as number) : 0,
+    radialBlurMode: stored.radialBlurMode === 'zoom' ? 'zoom' : 'spin',
+    params: cloneLocalGradeParams(stored.params as Partial<LocalGradeParams>),
+    ...('maskStatus' in stored && { maskStatus: stored.maskStatus as string }),
+    ...(typeof maskError === 'string' && { maskError }),
+    ...(samPoints && { samPoints }),
+    ...(providerId === 'sam' && { maskArtifactId: isText(maskArtifactId) ? maskArtifactId : id }),
+    ...(isManualMaskProvider(providerId) && {
+      manualMask: normalizeManualMask(stored.manualMask, providerId),
+    }),
+  };
+}
+
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
+
+/** What is no number counts as all of it. */
+const unit = (value: number) => (Number.isFinite(value) ? clamp(value, 0, 1) : 1);
+
+export function normalizeSamPoints(stored: unknown): SamPoint[] | undefined {
+  if (!Array.isArray(stored)) return undefined;
+  const points = (stored as unknown[])
+    .filter(isRecord)
+    .filter(({ x, y }) => Number.isFinite(x) && Number.isFinite(y))
+    .slice(0, MAX_SAM_POINTS)
+    .map(({ x, y, label }) => ({
+      x: unit(x as number),
+      y: unit(y as number),
+      label: label === 0 ? (0 as const) : (1 as const),
+    }));
+  return points.length > 0 ? points : undefined;
+}
+
+// Painted strokes are long and never change: each is read once, and a mask of them stays the same record.
+const readBrushes = new WeakMap<object, BrushMask>();
+const readBefore = new WeakMap<object, BrushStroke>();
+
+export function normalizeManualMask(stored: unknown, providerId: ManualMaskProviderId): ManualMask;
+export function normalizeManualMask(stored: unknown, providerId: LocalMaskProviderId): ManualMask | undefined;
+export function normalizeManualMask(
+  stored: unknown,
+  providerId: LocalMaskProviderId,
+): ManualMask | undefined {
+  const fallback = defaultManualMask(providerId);
+  if (!fallback || !isRecord(stored) || stored.kind !== fallback.kind) return fallback;
+  const number = (key: string) => Number(stored[key]);
+  /** 0 stands for a missing value. */
+  const given = (key: string, otherwise: number) => number(key) || otherwise;
+  const units = (...keys: string[]) => Object.fromEntries(keys.map((key) => [key, unit(number(key))]));
+
+  switch (fallback.kind) {
+    case 'brush': {
+      const known = readBrushes.get(stored);
+      if (known) return known;
+      const brush: BrushMask = {
+        kind: 'brush',
+        radius: unit(number('radius') || DEFAULT_BRUSH_RADIUS) || DEFAULT_BRUSH_RADIUS,
+        strokes: readStrokes(stored.strokes),
+      };
+      readBrushes.set(stored, brush);
+      readBrushes.set(brush, brush);
+      return brush;
+    }
+    case 'linear':
+      return { ...fallback, ...units('x0', 'y0', 'x1', 'y1') };
+    case 'radial':
+      return {
+        ...fallback,
+        ...units('cx', 'cy'),
+        inner: Math.max(0, given('inner', 0)),
+        outer: Math.max(0.01, given('outer', 0.35)),
+      };
+    case 'color-range':
+      return {
+        ...fallback,
+        ...units('satMin', 'valMin'),
+        hue: Number.isFinite(number('hue')) ? (((number('hue') % 360) + 360) % 360) % 360 : fallback.hue,
+        hueRange: Math.max(1, given('hueRange', 28)),
+        satMax: unit(given('satMax', 1)),
+        valMax: unit(given('valMax', 1)),
+      };
+    case 'luminance-range':
+      return {
+        ...fallback,
+        center: unit(number('center')),
+        range: Math.max(0.01, given('range', 0.18)),
+        softness: unit(given('softness', 0.35)),
+      };
+  }
+}
+
+function readStrokes(stored: unknown): BrushStroke[] {
+  if (!Array.isArray(stored)) return [];
+  return (stored as unknown[]).slice(0, MAX_BRUSH_STROKES).flatMap((stroke) => {
+    const known = isRecord(stroke) && readBefore.get(stroke);
+    if (known) return [known];
+    const read = readStroke(stroke);
+    if (!read) return [];
+    readBefore.set(stroke as object, read);
+    readBefore.set(read, read);
+    return [read];
+  });
+}
+
+function readStroke(stroke: unknown): BrushStroke | null {
+  if (!isRecord(stroke) || !Array.isArray(stroke.points)) return null;
+  const points = (stroke.points as unknown[])
+    .filter(isRecord)
+    .map(({ x, y }) => ({ x: Number(x), y: Number(y) }))
+    .filter(({ x, y }) => !Number.isNaN(x) && !Number.isNaN(y))
+    .slice(0, MAX_STROKE_POINTS)
+    .map(({ x, y }) => ({ x: unit(x), y: unit(y) }));
+  if (points.length === 0) return null;
+  const radius = Number.isFinite(stroke.radius) ? unit(stroke.radius as number) : 0;
+  return { erase: Boolean(stroke.erase), ...(radius > 0 && { radius }), points };
+}

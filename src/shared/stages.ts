@@ -65,8 +65,7 @@ const TABLE = [
     keys: ['skinRetouchStrength'],
     category: 'portrait',
     hasWork: isMoved('skinRetouchStrength'),
-    // Eyes and lips are no skin.
-    needs: () => ['skin', 'faces'],
+    needs: () => ['skin', 'faces', 'skinRetouch'],
   },
   {
     name: 'faceFix',
@@ -81,7 +80,7 @@ const TABLE = [
     keys: ['skinWhitenStrength', 'skinRosyStrength'],
     category: 'portrait',
     hasWork: isMoved('skinWhitenStrength', 'skinRosyStrength'),
-    needs: () => ['skin', 'faces'],
+    needs: () => ['skin', 'faces', 'bareSkin'],
   },
   {
     name: 'reshape',

@@ -6,7 +6,8 @@ import { buildSkinAlphaFromPerson } from '../editor/findings/skin-grid';
 import { classifyFaceGroupsRgb } from '../editor/genderage-face-attr';
 import { computePersonParts } from '../editor/hair-matting-engine';
 import { detectYunetFaceBoxes } from '../editor/yunet-face-detector';
-import { runModel } from './run-model';
+import { findSkinRetouch } from '../editor/skin-retouch';
+import { loadModel, runModel } from './run-model';
 
 /** Why the inference runtime can't be used here, with all that the log should know. */
 async function findRuntimeFailure(): Promise<Failure | null> {
@@ -21,9 +22,11 @@ async function findRuntimeFailure(): Promise<Failure | null> {
  */
 export const modelTasks = {
   findRuntimeFailure,
+  loadModel,
   runModel,
   detectYunetFaceBoxes,
   computePersonParts,
   buildSkinAlphaFromPerson,
   classifyFaceGroupsRgb,
+  findSkinRetouch,
 };

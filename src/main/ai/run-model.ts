@@ -23,19 +23,16 @@ const loaded = new Map<string, Loaded>();
 
 /**
  * Runs an ONNX model, which stays loaded for the next run. Holds up the event loop meanwhile: the main process has it
- * run by `runModelTask`. Its errors have the code of an AI failure.
+ * run by `runModelTask`. Its errors have the code of an AI failure. The options count when the model is loaded.
  */
-export async function runModel<Name extends string>(
+export const runModel = <Name extends string>(
   path: string,
   inputs: Readonly<Record<string, ModelTensor>>,
   outputs: readonly Name[],
-): Promise<Record<Name, ModelTensor>> {
-  const { Tensor } = getOrt();
-  const model = loaded.get(path) ?? load(path);
-  clearTimeout(model.rest);
-  model.runs++;
-  try {
-    const session = await model.session;
+  options?: InferenceSession.SessionOptions,
+): Promise<Record<Name, ModelTensor>> =>
+  withModel(path, options, async (session) => {
+    const { Tensor } = getOrt();
     const misfit = findMisfit(session, inputs, outputs);
     if (misfit) throw modelMissing(path, misfit);
     const feeds = Object.entries(inputs).map(([name, { data, dims }]) => [name, new Tensor(data, dims)]);
@@ -45,6 +42,21 @@ export async function runModel<Name extends string>(
       return [name, { data: data as Float32Array, dims }];
     });
     return Object.fromEntries(tensors) as Record<Name, ModelTensor>;
+  });
+
+/** Fails where `runModel` would, before there is a picture for it. */
+export const loadModel = (path: string): Promise<void> => withModel(path, undefined, async () => {});
+
+async function withModel<T>(
+  path: string,
+  options: InferenceSession.SessionOptions | undefined,
+  use: (session: InferenceSession) => Promise<T>,
+): Promise<T> {
+  const model = loaded.get(path) ?? load(path, options);
+  clearTimeout(model.rest);
+  model.runs++;
+  try {
+    return await use(await model.session);
   } finally {
     // One that failed to load is out of the list already.
     if (--model.runs === 0 && loaded.get(path) === model)
@@ -52,10 +64,10 @@ export async function runModel<Name extends string>(
   }
 }
 
-function load(path: string): Loaded {
-  const options = { intraOpNumThreads: THREADS, interOpNumThreads: 1, logSeverityLevel: 3 } as const;
+function load(path: string, options?: InferenceSession.SessionOptions): Loaded {
+  const usual = { intraOpNumThreads: THREADS, interOpNumThreads: 1, logSeverityLevel: 3 } as const;
   const session = getOrt()
-    .InferenceSession.create(path, options)
+    .InferenceSession.create(path, { ...usual, ...options })
     .catch((error: unknown) => {
       // It may be there the next time.
       loaded.delete(path);

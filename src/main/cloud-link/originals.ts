@@ -12,7 +12,7 @@ import type { HeldSession } from '../auth/held-session';
 import type { AlbumService, ServiceAnswer } from '../net/album-service';
 import { fileIn, isFolder } from './album-folder';
 import { transferFailureText } from './failure-text';
-import { isUnfinished, type TransferList } from './transfer-list';
+import type { TransferList } from './transfer-list';
 import { createTurns } from './turns';
 
 const AT_ONCE = 3;
@@ -156,7 +156,6 @@ export function createOriginals({ service, session, push, transfers }: Originals
     } finally {
       clearInterval(timer);
       await tell();
-      transfers.keep((item) => item.kind !== 'download' || !isUnfinished(item));
     }
   }
 

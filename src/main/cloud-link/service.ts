@@ -12,10 +12,10 @@ import { systemErrorText } from '#shared/system-error-text';
 import type { HeldSession } from '../auth/held-session';
 import type { AlbumService, ServiceAnswer } from '../net/album-service';
 import { createAlbumFolders, retouchedFolder } from './album-folder';
-import { NO_CONNECTION } from './failure-text';
+import { NO_CONNECTION, transferFailureText } from './failure-text';
 import { createOriginals, type PassEnd } from './originals';
 import { openStoredLink } from './stored-link';
-import { createTransferList } from './transfer-list';
+import { createTransferList, isUnfinished } from './transfer-list';
 import { createUploads } from './uploads';
 
 const SYNC_EVERY_MS = 30_000;
@@ -151,6 +151,8 @@ export function createLinkService({ service, session, push, file, pictures }: Li
     if (signal.aborted || isClosed(presence)) return;
     learn({
       ...presence?.data,
+      // The album is open again.
+      ...(presence?.ok && !link()?.enabled && { problem: undefined }),
       // What this machine has sent meanwhile may be missing there.
       ...(finished?.data && before === news.uploadedFileNames && { uploadedFileNames: finished.data }),
     });
@@ -166,15 +168,20 @@ export function createLinkService({ service, session, push, file, pictures }: Li
     const { albumId, downloadDir: folder } = bound.binding;
     const end = (async () => {
       await before;
-      const answer = await originals.fetchAll({ albumId, folder, signal });
+      const answer = await originals.fetchAll({ albumId, folder, signal }).catch((error): PassEnd => {
+        console.error('[cloud-link] the download broke off:', error);
+        return { ok: false, message: transferFailureText(error) };
+      });
+      if (pass?.signal === signal) pass = null;
+      // Those that it didn't come to wait for the next one.
+      transfers.keep((item) => item.kind !== 'download' || !isUnfinished(item));
       if (!signal.aborted && answer && !isClosed(answer)) {
-        learn({ problem: answer.ok ? undefined : answer.message || NO_CONNECTION });
+        news = { ...news, problem: answer.ok ? undefined : answer.message || NO_CONNECTION };
       }
+      publish();
       return answer;
-    })().finally(() => {
-      if (pass === own) pass = null;
-    });
-    const own = (pass = { end, signal });
+    })();
+    pass = { end, signal };
     return end;
   }
 

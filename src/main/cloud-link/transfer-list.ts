@@ -30,7 +30,7 @@ export function createTransferList(push: BridgeRegistry['push']) {
       if (performance.now() - (lastPushes.get(item.id) ?? 0) < PROGRESS_EVERY_MS) return;
       put({ ...item, status: 'running', progress: Math.min(1, share) });
     },
-    /** The page then needs a new snapshot. */
+    /** Without a push: the page needs a new snapshot afterwards. */
     keep(isKept: (item: CloudTransferItem) => boolean) {
       items = items.filter(isKept);
       lastPushes.clear();

@@ -1,3 +1,5 @@
 import { modelPath } from '../ai/model-files';
 
-export const hairMattingOnnxPath = () => modelPath('hair-matting/bshm_matting.onnx');
+/** One file knows people and their garments, since one look tells both. */
+export const hairMattingOnnxPath = () => modelPath('hair-matting/person_parts.onnx');
+export const clothingMattingOnnxPath = hairMattingOnnxPath;

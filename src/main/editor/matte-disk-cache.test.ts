@@ -18,16 +18,22 @@ const keyOf = (sourcePath: string) =>
     ...{ sourcePath, rawSource: 'embedded', rawWbMode: 'as_shot', lensCorrect: true, denoiseMode: 'off' },
     ...{ wbTemperature: 0, wbTint: 0, fileTag: '1000:8' },
   });
+const plane = (value: number) => new Float32Array([value]);
 const sky: MattePlane = { data: new Float32Array([0, 1, 0.25, 1.7]), width: 2, height: 2 };
 
 test('what a model found comes back, for the same photo and model alone', async () => {
   const key = keyOf('/photos/a|b.jpg');
   await disk.writeDiskFinding('sky', key, 'sky.onnx', sky);
-  const read = (await disk.readDiskFinding('sky', key, 'sky.onnx')) as MattePlane;
+  const read = (await disk.readDiskGrid('sky', key, 'sky.onnx'))!;
   expect([read.width, read.height]).toEqual([2, 2]);
   expect([...read.data].map((value) => value.toFixed(2))).toEqual(['0.00', '1.00', '0.25', '1.00']);
   await disk.writeDiskFinding('parts', key, 'sky.onnx', null);
   expect(await disk.readDiskFinding('parts', key, 'sky.onnx')).toBeNull();
+  const planes = { clothing: plane(1), upper: plane(0.5), lower: plane(0.25), width: 1, height: 1 };
+  expect(await disk.readDiskClothing(key, 'schp.onnx')).toBeNull();
+  await disk.writeDiskClothing(key, 'schp.onnx', { ...planes, source: 'schp' });
+  const { clothing, upper, source } = (await disk.readDiskClothing(key, 'schp.onnx'))!;
+  expect([clothing[0], upper[0].toFixed(1), source]).toEqual([1, '0.5', 'schp']);
   const others = [
     ['sky', key, 'sky.v2.onnx'],
     ['sky', keyOf('/photos/a'), 'sky.onnx'],

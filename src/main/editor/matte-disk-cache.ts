@@ -4,8 +4,9 @@ import { join } from 'node:path';
 import { deserialize, serialize } from 'node:v8';
 import { clamp } from '#shared/clamp';
 import { errorMessage } from '#shared/error-message';
+import type { ClothingMatte, MattePlane } from '#shared/matte-types';
 import { trimFolder } from '../library/trim-folder';
-import { sourcePathOfKey, type Found } from './matte-cache';
+import { sourcePathOfKey, type Found, type MatteKind } from './matte-cache';
 
 /** Another one for each change of what a model is shown or of how its answer is kept. */
 export const MATTE_DISK_PREPROCESS_VERSION = 'u8-1';
@@ -56,6 +57,16 @@ export async function writeDiskFinding(kind: string, photo: string, model: strin
     await rm(temporary, { force: true }).catch(() => {});
   }
 }
+
+export const readDiskGrid = async (kind: MatteKind, photo: string, model: string) =>
+  ((await readDiskFinding(kind, photo, model)) ?? null) as MattePlane | null;
+export const writeDiskGrid = (kind: MatteKind, photo: string, model: string, matte: MattePlane) =>
+  writeDiskFinding(kind, photo, model, matte);
+
+export const readDiskClothing = async (photo: string, model: string) =>
+  ((await readDiskFinding('clothing', photo, model)) ?? null) as ClothingMatte | null;
+export const writeDiskClothing = (photo: string, model: string, matte: ClothingMatte) =>
+  writeDiskFinding('clothing', photo, model, matte);
 
 /** How many there were. */
 export async function deleteDiskMattesForSourcePath(sourcePath: string): Promise<number> {

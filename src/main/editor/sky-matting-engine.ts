@@ -4,6 +4,7 @@ import type { MattePlane } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { planeValueAt } from '#shared/plane-value';
 import { runModel } from '../ai/run-model';
+import { skySessionOptions } from '../ai/sky-session-options';
 import { fitFrame } from './findings/frames';
 import { planarFrame, planeOf } from './findings/tensors';
 
@@ -42,7 +43,7 @@ export async function computeSkyMatte(
     const channel = Math.floor(at / pixels);
     image.data[at] = (value - MEAN[channel]) / DEVIATION[channel];
   });
-  const { alpha } = await runModel(onnxPath, { refine_image: image }, ['alpha']);
+  const { alpha } = await runModel(onnxPath, { refine_image: image }, ['alpha'], skySessionOptions());
   return inSizeOf(frame, planeOf(alpha));
 }
 

@@ -2,7 +2,7 @@ import { turnToUpright } from '#shared/face-box';
 import type { Findings } from '#shared/findings';
 import type { PersonParts } from '#shared/matte-types';
 import { runModelTask } from '../../ai/model-process';
-import { computeClothingMatte } from '../clothing-matte';
+import { divideGarments } from '../clothing-matting-engine';
 import { hairMattingOnnxPath } from '../hair-matting';
 import { INFER_MAX_EDGE } from '../hair-matting-engine';
 import { YUNET_CANVAS, yunetPath } from '../yunet-face-detector';
@@ -62,7 +62,7 @@ export const clothing: Finder<'clothing'> = {
   from: ['parts'],
   async find(_photo, known) {
     const parts = partsOf(known);
-    return parts && computeClothingMatte(parts);
+    return parts && divideGarments(parts.clothing);
   },
 };
 

@@ -1,3 +1,13 @@
-import { withoutModel } from './stage';
+import { toneSkin } from '#pellux-native';
+import { inPlace, withoutSkin, type Stage } from './stage';
 
-export const whitenStage = withoutModel(() => ['美颜未生效：遮罩不可用']);
+export const whitenStage: Stage = {
+  reach: () => 0,
+  async run(frame, { skinWhitenStrength: whiten = 0, skinRosyStrength: rosy = 0 }, context) {
+    const { bareSkin } = context.findings;
+    if (!bareSkin) return withoutSkin(context.findings, bareSkin);
+    const { rgb, width, height } = frame;
+    const tone = { whiten, rosy, skin: context.carry.plane(bareSkin) };
+    return { rgb: await toneSkin(rgb, width, height, tone, inPlace(frame, context)) };
+  },
+};

@@ -1,0 +1,53 @@
+import { warpFrame, type WarpField } from '#pellux-native';
+import { mapPoint } from '#shared/affine-map';
+import { clamp } from '#shared/clamp';
+import type { Point } from '#shared/rect';
+import type { Warp } from './carry';
+import type { RenderContext, StageFrame, StageResult } from './stage';
+
+/**
+ * What a stage answers that bends the picture by these fields. Whoever gives the same array as long as nothing moved
+ * spares later stages their work.
+ */
+export async function bendFrame(
+  { rgb, width, height }: StageFrame,
+  fields: readonly WarpField[],
+  { photoToBuffer, signal, background, takeSpare }: RenderContext,
+): Promise<StageResult> {
+  if (fields.length === 0) return {};
+  const options = { photoToBuffer, signal, background, into: takeSpare?.(rgb) };
+  return { rgb: await warpFrame(rgb, width, height, fields, options), warp: warpOf(fields) };
+}
+
+const warps = new WeakMap<readonly WarpField[], Warp>();
+
+/** The same for places in the photo. */
+export function warpOf(fields: readonly WarpField[]): Warp {
+  let warp = warps.get(fields);
+  if (!warp) {
+    warp = (place) =>
+      fields.reduce(
+        (from, field) => {
+          const { x, y } = offsetAt(field, place);
+          return { x: from.x + x, y: from.y + y };
+        },
+        { ...place },
+      );
+    warps.set(fields, warp);
+  }
+  return warp;
+}
+
+function offsetAt({ photoToGrid, columns, rows, offsets }: WarpField, place: Point): Point {
+  const { x, y } = mapPoint(photoToGrid, place);
+  if (!(x >= 0 && y >= 0 && x <= columns - 1 && y <= rows - 1)) return { x: 0, y: 0 };
+  const column = clamp(Math.floor(x), 0, columns - 2);
+  const row = clamp(Math.floor(y), 0, rows - 2);
+  const [s, t] = [x - column, y - row];
+  const upper = 2 * (row * columns + column);
+  const under = upper + 2 * columns;
+  const between = (i: number) =>
+    (offsets[upper + i] * (1 - s) + offsets[upper + i + 2] * s) * (1 - t) +
+    (offsets[under + i] * (1 - s) + offsets[under + i + 2] * s) * t;
+  return { x: between(0), y: between(1) };
+}
