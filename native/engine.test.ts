@@ -4,6 +4,7 @@ import { describe, expect, test } from 'vitest';
 import { COLOR_SLIDER_KEYS } from '#shared/process-params';
 import {
   defaultProcessParams,
+  distortLens,
   hasLensfun,
   hasLibRaw,
   lensfunDetail,
@@ -41,6 +42,13 @@ function runNode(code: string, env = {}) {
     encoding: 'utf8',
   }).trim();
 }
+
+test('what is asked for at once is what the promise answers', async () => {
+  const rgb = colourful();
+  const bent = distortLens(rgb, WIDTH, HEIGHT, 0.5, { atOnce: true });
+  expect(bent).toBeInstanceOf(Float32Array);
+  expect(isSame(bent, await distortLens(rgb, WIDTH, HEIGHT, 0.5))).toBe(true);
+});
 
 describe('parameters', () => {
   test('the default record is new each time and grades as identity', async () => {

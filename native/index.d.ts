@@ -26,6 +26,11 @@ export interface FrameWorkOptions {
   background?: boolean;
 }
 
+/** Works on the calling thread and answers the pixels themselves. For small frames, and for who can't wait. */
+export interface AtOnce extends Pick<FrameWorkOptions, 'into'> {
+  atOnce: true;
+}
+
 /** A style look for one frame. Its arrays are read in place, like the frame. */
 export interface GradeLook {
   /** `styleLutSize`³ encoded colours for encoded ones, within 0..1, the red index running fastest. */
@@ -66,6 +71,14 @@ export function distortLens(
   strength: number,
   options?: FrameWorkOptions & Pick<ColorGradeOptions, 'placement'>,
 ): Promise<Float32Array>;
+
+export function distortLens(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  strength: number,
+  options: AtOnce & Pick<ColorGradeOptions, 'placement'>,
+): Float32Array;
 
 /** How one part of a photo is bent: on a grid over it, how far from each place lies what shows there. */
 export interface WarpField {

@@ -29,8 +29,10 @@ export async function developRaw(path, { cameraPicture, ...options }) {
 /** An operation from one frame to another, `edit` saying what to do with it. */
 const frameOperation =
   (operation) =>
-  async (rgb, width, height, edit, options = {}) =>
-    endedBy(options.signal, (cancelled) => operation(rgb, width, height, edit, options, cancelled));
+  (rgb, width, height, edit, options = {}) =>
+    options.atOnce
+      ? operation(rgb, width, height, edit, options)
+      : endedBy(options.signal, (cancelled) => operation(rgb, width, height, edit, options, cancelled));
 
 export const processColorGradeBundle = frameOperation(engine.processColorGradeBundle);
 export const distortLens = frameOperation(engine.distortLens);

@@ -50,16 +50,22 @@ struct FrameCall {
         cancelled(info[5]),
         placement(readPlacement(options.Get("placement"), width, height)) {}
 
-  /** `passes(graded)` writes the new frame, which the promise answers. */
+  /** `passes(graded)` writes the new frame, which the promise answers; asked for at once, it is answered itself. */
   template <class Passes>
-  Napi::Promise start(Passes passes) const {
+  Napi::Value start(Passes passes) const {
     const Napi::Value into = options.Get("into");
     const Napi::Float32Array made =
         into.IsUndefined() ? newPixels(env, rgb.ElementLength()) : readPixels(into, width, height);
     if (made.ArrayBuffer() == rgb.ArrayBuffer()) throw Napi::TypeError::New(env, "A frame can't be graded in place");
 
-    Jobs::Request request{passes(made.As<Napi::Float32Array>().Data()),
-                          [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+    std::vector<Pass> work = passes(made.As<Napi::Float32Array>().Data());
+    if (options.Get("atOnce").ToBoolean()) {
+      for (const Pass& pass : work) {
+        for (int block = 0; block < pass.blocks; block++) pass.run(block);
+      }
+      return made;
+    }
+    Jobs::Request request{std::move(work), [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
     for (const Napi::Object& object : {Napi::Object(made), Napi::Object(rgb), options}) {
       request.held.push_back(Napi::Persistent(object));
     }

@@ -66,6 +66,7 @@ AffineMap readPhotoToBuffer(const Napi::Value& map, int width, int height) {
   return map.IsObject() ? readMap(map.ToObject()) : AffineMap{double(width), 0, 0, double(height), 0, 0};
 }
 
+/** Of exactly that length, in place. */
 const float* readFloats(const Napi::Object& record, const char* name, size_t length) {
   const Napi::Value array = record.Get(name);
   if (!array.IsTypedArray() || array.As<Napi::TypedArray>().TypedArrayType() != napi_float32_array ||
@@ -114,17 +115,22 @@ StyleLook readLook(const Napi::Value& value, const Napi::Value& photoToBuffer, i
   if (look.size < 2 || look.size > 64) throw Napi::TypeError::New(record.Env(), "look: 2 to 64 nodes a side");
   look.table = readFloats(record, "styleLutData", size_t(3) * look.size * look.size * look.size);
   look.strength = look.personStrength = float(readNumber(record, "strength"));
-  const Napi::Value mask = record.Get("personMask");
-  if (!mask.IsObject()) return look;
-  look.personStrength = float(readNumber(record, "personStrength"));
-  const auto plane = mask.As<Napi::Object>();
-  look.maskWidth = int(readNumber(plane, "width"));
-  look.maskHeight = int(readNumber(plane, "height"));
-  if (look.maskWidth < 1 || look.maskHeight < 1) throw Napi::TypeError::New(record.Env(), "look: empty mask");
-  look.personMask = readFloats(plane, "data", size_t(look.maskWidth) * look.maskHeight);
-  look.toMask = compose(invert(readPhotoToBuffer(photoToBuffer, width, height)),
-                        {double(look.maskWidth), 0, 0, double(look.maskHeight), 0, 0});
+  look.person = readPhotoPlane(record.Get("personMask"), photoToBuffer, width, height);
+  if (look.person) look.personStrength = float(readNumber(record, "personStrength"));
   return look;
+}
+
+PhotoPlane readPhotoPlane(const Napi::Value& value, const Napi::Value& photoToBuffer, int width, int height) {
+  if (!value.IsObject()) return {};
+  const auto record = value.As<Napi::Object>();
+  PhotoPlane plane;
+  plane.width = int(readNumber(record, "width"));
+  plane.height = int(readNumber(record, "height"));
+  if (plane.width < 1 || plane.height < 1) throw Napi::TypeError::New(record.Env(), "An empty plane");
+  plane.values = readFloats(record, "data", size_t(plane.width) * plane.height);
+  plane.toCells = compose(invert(readPhotoToBuffer(photoToBuffer, width, height)),
+                          {double(plane.width), 0, 0, double(plane.height), 0, 0});
+  return plane;
 }
 
 std::vector<WarpField> readWarpFields(const Napi::Value& value, const Napi::Value& photoToBuffer, int width,

@@ -14,9 +14,13 @@ Napi::Object writeParams(Napi::Env, const pellux::ProcessParams&);
 pellux::Placement readPlacement(const Napi::Value&, int width, int height);
 
 /**
- * The look points into the record's arrays: hold the record as long. Throws a TypeError when they don't fit. Without a
- * map from the photo's fractions to the buffer of that size, the buffer shows the whole photo.
+ * A record with `data`, `width` and `height`; no plane for anything but a record. It points into the record's array:
+ * hold the record as long. Throws a TypeError when that doesn't fit. Without a map from the photo's fractions to the
+ * buffer of that size, the buffer shows the whole photo.
  */
+pellux::PhotoPlane readPhotoPlane(const Napi::Value&, const Napi::Value& photoToBuffer, int width, int height);
+
+/** The look points into the record's arrays as well, and its person mask is such a plane. */
 pellux::StyleLook readLook(const Napi::Value&, const Napi::Value& photoToBuffer, int width, int height);
 
 /**

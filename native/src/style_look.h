@@ -1,5 +1,5 @@
 #pragma once
-#include "placement.h"
+#include "photo_plane.h"
 
 namespace pellux {
 
@@ -10,12 +10,9 @@ struct StyleLook {
   int size = 0;
   /** 0..1: how much of it shows. */
   float strength = 0;
-  /** The same where there are people, by a mask; null for none. */
+  /** The same where there are people, if a mask tells. */
   float personStrength = 0;
-  const float* personMask = nullptr;
-  int maskWidth = 0, maskHeight = 0;
-  /** From the buffer's pixels to the mask's cells. */
-  AffineMap toMask;
+  PhotoPlane person;
 };
 
 }  // namespace pellux

@@ -5,23 +5,6 @@
 
 namespace pellux {
 
-namespace {
-
-/** The person mask between the centres of its cells, whose first is at (0, 0); beyond the last ones it goes on. */
-float personAt(const StyleLook& look, float u, float v) {
-  const float column = limited(u, 0.f, float(look.maskWidth - 1)), row = limited(v, 0.f, float(look.maskHeight - 1));
-  const int left = int(column), top = int(row);
-  const int right = left + (left < look.maskWidth - 1), next = top < look.maskHeight - 1 ? look.maskWidth : 0;
-  const float s = column - float(left), t = row - float(top);
-  const float* const above = look.personMask + size_t(top) * look.maskWidth;
-  const float* const below = above + next;
-  const float upper = above[left] + (above[right] - above[left]) * s;
-  const float lower = below[left] + (below[right] - below[left]) * s;
-  return limited(upper + (lower - upper) * t, 0.f, 1.f);
-}
-
-}  // namespace
-
 /**
  * Blends in a look: a table of colours, read between the four nearest of its nodes. Its nodes lie evenly among
  * encoded colours, as in the look's file; in linear light, hardly any would be left for the shadows.
@@ -35,14 +18,11 @@ Operator styleLut(const GradeSetup& setup) {
   return {[=](Strip& strip) {
     float strength[Strip::capacity];
     std::fill_n(strength, strip.count, look.strength);
-    if (look.personMask) {
-      const AffineMap& map = look.toMask;
-      const double x = strip.x + 0.5, y = strip.y + 0.5;
-      const float u = float(map.a * x + map.c * y + map.e - 0.5), across = float(map.a);
-      const float v = float(map.b * x + map.d * y + map.f - 0.5), down = float(map.b);
+    if (look.person) {
+      float person[Strip::capacity];
+      look.person.read(strip.x, strip.y, strip.count, person);
       for (int i = 0; i < strip.count; i++) {
-        const float person = personAt(look, u + float(i) * across, v + float(i) * down);
-        strength[i] += (look.personStrength - look.strength) * person;
+        strength[i] += (look.personStrength - look.strength) * limited(person[i], 0, 1);
       }
     }
 #pragma GCC ivdep

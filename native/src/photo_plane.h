@@ -1,0 +1,44 @@
+#pragma once
+#include <cstddef>
+
+#include "fast_math.h"
+#include "placement.h"
+
+namespace pellux {
+
+/**
+ * A mask or a map that covers the whole photo, for a buffer that shows any part of it. It is read between the centres
+ * of its cells; beyond the outermost ones their values go on.
+ */
+struct PhotoPlane {
+  const float* values = nullptr;
+  int width = 0, height = 0;
+  /** From the buffer's pixels to the cells. */
+  AffineMap toCells;
+
+  explicit operator bool() const { return values; }
+
+  /** At `count` neighbours in the buffer's row, from pixel (x, y) on. */
+  void read(int x, int y, int count, float* into) const {
+    const double column = x + 0.5, row = y + 0.5;
+    const float u = float(toCells.a * column + toCells.c * row + toCells.e - 0.5), across = float(toCells.a);
+    const float v = float(toCells.b * column + toCells.d * row + toCells.f - 0.5), down = float(toCells.b);
+    const float lastColumn = float(width - 1), lastRow = float(height - 1);
+    const int rowLength = width;
+    const float* const cells = values;
+#pragma GCC ivdep
+    for (int i = 0; i < count; i++) {
+      const float cellX = limited(u + float(i) * across, 0, lastColumn);
+      const float cellY = limited(v + float(i) * down, 0, lastRow);
+      const int left = int(cellX), top = int(cellY);
+      const int right = float(left) < lastColumn ? 1 : 0, next = float(top) < lastRow ? rowLength : 0;
+      const float s = cellX - float(left), t = cellY - float(top);
+      const int cell = top * rowLength + left;
+      const float upper = cells[cell] + (cells[cell + right] - cells[cell]) * s;
+      const float lower = cells[cell + next] + (cells[cell + next + right] - cells[cell + next]) * s;
+      into[i] = upper + (lower - upper) * t;
+    }
+  }
+};
+
+}  // namespace pellux
