@@ -2,6 +2,7 @@
 #include <napi.h>
 
 #include "frame_warp.h"
+#include "layer_mask.h"
 #include "placement.h"
 #include "process_params.h"
 #include "style_look.h"
@@ -29,3 +30,11 @@ pellux::StyleLook readLook(const Napi::Value&, const Napi::Value& photoToBuffer,
  */
 std::vector<pellux::WarpField> readWarpFields(const Napi::Value&, const Napi::Value& photoToBuffer, int width,
                                               int height);
+
+/** No mask for anything but a record; else as `readPhotoPlane`, whatever the mask is made from. */
+pellux::LayerMask readLayerMask(const Napi::Value&, const Napi::Value& photoToBuffer, int width, int height);
+
+pellux::Range readRange(const Napi::Object& record);
+
+/** They point into the records' arrays: hold the list as long. For a plane of that size. */
+std::vector<pellux::Stroke> readStrokes(const Napi::Value&, int width, int height);
