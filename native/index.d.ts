@@ -3,6 +3,7 @@ import type { DecodedPreview, RawSourceMeta } from '#shared/decode-types';
 import type { RawDenoiseMode, RawWbMode } from '#shared/editor-types';
 import type { ColorGradeOptions, FramePlacement } from '#shared/color-grade-types';
 import type { ColorRangeMask, LinearMask, LuminanceRangeMask, RadialMask } from '#shared/local-adjustment';
+import type { LightCorrection } from '#shared/light-correction';
 import type { MattePlane } from '#shared/matte-types';
 import type { ProcessParams } from '#shared/process-params';
 
@@ -116,6 +117,52 @@ export function warpFrame(
   height: number,
   fields: readonly WarpField[],
   options?: FrameWorkOptions & Pick<ColorGradeOptions, 'photoToBuffer'>,
+): Promise<Float32Array>;
+
+/** Of an operation on each pixel by itself: `into` may be its own frame. */
+export interface PhotoWorkOptions extends FrameWorkOptions, Pick<ColorGradeOptions, 'photoToBuffer'> {}
+
+/** A correction as far as a frame takes it. */
+export interface CorrectionShare {
+  correction: LightCorrection;
+  /** 1 for all of it. */
+  strength: number;
+  /** Where it counts; it covers the whole photo. */
+  mask?: MattePlane;
+}
+
+/** Answers the buffer given if nothing is to change. */
+export function correctLight(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  corrections: readonly CorrectionShare[],
+  options?: PhotoWorkOptions,
+): Promise<Float32Array>;
+
+export function correctLight(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  corrections: readonly CorrectionShare[],
+  options: AtOnce & Pick<ColorGradeOptions, 'photoToBuffer'>,
+): Float32Array;
+
+export interface SkinTone {
+  /** 0..1, like `rosy`. */
+  whiten: number;
+  rosy: number;
+  /** Where there is skin; it covers the whole photo. */
+  skin: MattePlane;
+}
+
+/** Lightens skin and gives it colour. */
+export function toneSkin(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  tone: SkinTone,
+  options?: PhotoWorkOptions,
 ): Promise<Float32Array>;
 
 /**

@@ -38,6 +38,8 @@ const frameOperation =
 
 export const processColorGradeBundle = frameOperation(engine.processColorGradeBundle);
 export const distortLens = frameOperation(engine.distortLens);
+export const correctLight = frameOperation(engine.correctLight);
+export const toneSkin = frameOperation(engine.toneSkin);
 export const warpFrame = frameOperation(engine.warpFrame);
 
 /** Runs an operation with a flag that the engine reads between blocks of rows; the signal sets it. */

@@ -14,6 +14,7 @@
 #include "pixels.h"
 #include "quantize.h"
 #include "shrink.h"
+#include "skin_tone.h"
 
 using namespace pellux;
 
@@ -39,24 +40,30 @@ Napi::Value lensfunDetail(const Napi::CallbackInfo& info) {
                    }});
 }
 
-/** What each operation from one frame to another is called with: (rgb, width, height, ..., options, cancelled?). */
+/**
+ * What each operation from one frame to another is called with: (rgb, width, height, ..., options, cancelled?). One
+ * that looks at each pixel alone can work in place.
+ */
 struct FrameCall {
   explicit FrameCall(const Napi::CallbackInfo& info)
       : env(info.Env()),
         width(info[1].ToNumber()),
         height(info[2].ToNumber()),
         rgb(readPixels(info[0], width, height)),
+        edit(info[3]),
         options(info[4].IsUndefined() ? Napi::Object::New(env) : info[4].ToObject()),
         cancelled(info[5]),
         placement(readPlacement(options.Get("placement"), width, height)) {}
 
   /** `passes(graded)` writes the new frame, which the promise answers; asked for at once, it is answered itself. */
   template <class Passes>
-  Napi::Value start(Passes passes) const {
+  Napi::Value start(Passes passes, bool inPlace = false) const {
     const Napi::Value into = options.Get("into");
     const Napi::Float32Array made =
         into.IsUndefined() ? newPixels(env, rgb.ElementLength()) : readPixels(into, width, height);
-    if (made.ArrayBuffer() == rgb.ArrayBuffer()) throw Napi::TypeError::New(env, "A frame can't be graded in place");
+    if (made.ArrayBuffer() == rgb.ArrayBuffer() && !inPlace) {
+      throw Napi::TypeError::New(env, "A frame can't be graded in place");
+    }
 
     std::vector<Pass> work = passes(made.As<Napi::Float32Array>().Data());
     if (options.Get("atOnce").ToBoolean()) {
@@ -69,6 +76,7 @@ struct FrameCall {
     for (const Napi::Object& object : {Napi::Object(made), Napi::Object(rgb), options}) {
       request.held.push_back(Napi::Persistent(object));
     }
+    if (edit.IsObject()) request.held.push_back(Napi::Persistent(edit.As<Napi::Object>()));
     request.background = options.Get("background").ToBoolean();
     if (cancelled.IsTypedArray()) {
       request.held.push_back(Napi::Persistent(cancelled.As<Napi::Object>()));
@@ -80,7 +88,8 @@ struct FrameCall {
   Napi::Env env;
   int width, height;
   Napi::Float32Array rgb;
-  /** It holds the look's arrays. */
+  /** These hold the arrays of masks and looks. */
+  Napi::Value edit;
   Napi::Object options;
   Napi::Value cancelled;
   Placement placement;
@@ -110,6 +119,33 @@ Napi::Value distortLens(const Napi::CallbackInfo& info) {
     return std::vector{lensDistortionPass(call.rgb.Data(), bent, call.width, call.height,
                                            std::clamp(strength, -1., 1.), call.placement)};
   });
+}
+
+/** (rgb, width, height, tone, options, cancelled?) → the picture with its skin changed, or the promise of it. */
+Napi::Value toneSkin(const Napi::CallbackInfo& info) {
+  const FrameCall call(info);
+  const auto record = info[3].ToObject();
+  const SkinTone tone{
+      record.Get("whiten").ToNumber(), record.Get("rosy").ToNumber(),
+      readPhotoPlane(record.Get("skin"), call.options.Get("photoToBuffer"), call.width, call.height)};
+  if (!tone.skin || (tone.whiten <= 0 && tone.rosy <= 0)) return call.rgb;
+  return call.start(
+      [&](float* toned) { return std::vector{skinTonePass(call.rgb.Data(), toned, call.width, call.height, tone)}; },
+      true);
+}
+
+/** (rgb, width, height, corrections, options, cancelled?) → the picture in its new light, or the promise of it. */
+Napi::Value correctLight(const Napi::CallbackInfo& info) {
+  const FrameCall call(info);
+  std::vector<LightCorrection> corrections =
+      readCorrections(info[3], call.options.Get("photoToBuffer"), call.width, call.height);
+  if (corrections.empty()) return call.rgb;
+  return call.start(
+      [&](float* corrected) {
+        return std::vector{
+            lightCorrectionPass(call.rgb.Data(), corrected, call.width, call.height, std::move(corrections))};
+      },
+      true);
 }
 
 /** (rgb, width, height, fields, options, cancelled?) → the warped pixels or the promise of them. */
@@ -258,6 +294,8 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("lensfunDetail", lensfunDetail);
   add("processColorGradeBundle", processColorGradeBundle);
   add("distortLens", distortLens);
+  add("toneSkin", toneSkin);
+  add("correctLight", correctLight);
   add("warpFrame", warpFrame);
   add("framePicture", framePicture);
   add("quantizeRgba", quantizeRgba);

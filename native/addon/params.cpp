@@ -231,3 +231,39 @@ std::vector<Stroke> readStrokes(const Napi::Value& value, int width, int height)
   }
   return strokes;
 }
+
+std::vector<LightCorrection> readCorrections(const Napi::Value& value, const Napi::Value& photoToBuffer, int width,
+                                             int height) {
+  constexpr double far = 1e9;
+  std::vector<LightCorrection> corrections;
+  const auto list = value.As<Napi::Array>();
+  for (uint32_t i = 0; i < list.Length(); i++) {
+    const Napi::Object entry = list.Get(i).ToObject(), record = entry.Get("correction").ToObject();
+    const Napi::Object area = record.Get("area").ToObject();
+    LightCorrection correction;
+    correction.width = int(readNumber(record, "width"));
+    correction.height = int(readNumber(record, "height"));
+    const Napi::Value cells = record.Get("data");
+    const size_t count = size_t(correction.width) * correction.height;
+    const size_t length = cells.IsTypedArray() ? cells.As<Napi::TypedArray>().ElementLength() : 0;
+    if (correction.width < 1 || correction.height < 1 || (length != count && length != 3 * count) ||
+        cells.As<Napi::TypedArray>().TypedArrayType() != napi_int8_array) {
+      throw Napi::TypeError::New(value.Env(), "A correction has one or three numbers for each cell");
+    }
+    correction.cells = cells.As<Napi::Int8Array>().Data();
+    correction.channels = length == count ? 1 : 3;
+    correction.step = float(readNumber(entry, "strength") * readNumber(record, "range") / 127);
+    const double left = readNumber(area, "left"), top = readNumber(area, "top");
+    const double right = readNumber(area, "right"), bottom = readNumber(area, "bottom");
+    const double across = correction.width / (right - left), down = correction.height / (bottom - top);
+    correction.toCells = compose(invert(readPhotoToBuffer(photoToBuffer, width, height)),
+                                 {across, 0, 0, down, -left * across, -top * down});
+    correction.left = left > 0 ? -far : 0;
+    correction.top = top > 0 ? -far : 0;
+    correction.right = right < 1 ? far : correction.width;
+    correction.bottom = bottom < 1 ? far : correction.height;
+    correction.mask = readPhotoPlane(entry.Get("mask"), photoToBuffer, width, height);
+    if (correction.step != 0) corrections.push_back(correction);
+  }
+  return corrections;
+}

@@ -3,6 +3,7 @@
 
 #include "frame_warp.h"
 #include "layer_mask.h"
+#include "light_correction.h"
 #include "placement.h"
 #include "process_params.h"
 #include "style_look.h"
@@ -38,3 +39,7 @@ pellux::Range readRange(const Napi::Object& record);
 
 /** They point into the records' arrays: hold the list as long. For a plane of that size. */
 std::vector<pellux::Stroke> readStrokes(const Napi::Value&, int width, int height);
+
+/** Each with its strength and mask, for a buffer of that size. They point into the records' arrays. */
+std::vector<pellux::LightCorrection> readCorrections(const Napi::Value&, const Napi::Value& photoToBuffer, int width,
+                                                     int height);

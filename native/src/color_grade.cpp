@@ -5,7 +5,6 @@
 
 #include "detail_scale.h"
 #include "light.h"
-#include "srgb.h"
 #include "surroundings.h"
 
 namespace pellux {
@@ -25,36 +24,6 @@ Grade setUpGrade(const GradeSetup& setup) {
 
 namespace {
 
-void spread(Strip& strip, const float* rgb) {
-  for (int i = 0; i < strip.count; i++) {
-    strip.r[i] = rgb[3 * i];
-    strip.g[i] = rgb[3 * i + 1];
-    strip.b[i] = rgb[3 * i + 2];
-  }
-}
-
-void decode(Strip& strip) {
-  for (float* channel : {strip.r, strip.g, strip.b}) {
-    for (int i = 0; i < strip.count; i++) channel[i] = linearFromSrgb(channel[i]);
-  }
-}
-
-/** A colour that no screen can show comes nearer to the grey of its own brightness, until one can. */
-void bringIntoRange(Strip& strip) {
-#pragma GCC ivdep
-  for (int i = 0; i < strip.count; i++) {
-    const float r = strip.r[i], g = strip.g[i], b = strip.b[i];
-    const float high = larger(r, larger(g, b)), low = smaller(r, smaller(g, b));
-    const float grey = limited(luminance(r, g, b), 0, 1.f);
-    const float above = high > 1 ? (1 - grey) / (high - grey) : 1;
-    const float below = low < 0 ? grey / (grey - low) : 1;
-    const float share = smaller(above, below);
-    strip.r[i] = share < 1 ? grey + share * (r - grey) : r;
-    strip.g[i] = share < 1 ? grey + share * (g - grey) : g;
-    strip.b[i] = share < 1 ? grey + share * (b - grey) : b;
-  }
-}
-
 /** What a pixel's light was before a layer's grade. */
 struct Ungraded {
   alignas(64) float r[Strip::capacity], g[Strip::capacity], b[Strip::capacity];
@@ -73,14 +42,6 @@ struct Ungraded {
     }
   }
 };
-
-void store(const Strip& strip, float* rgb) {
-  for (int i = 0; i < strip.count; i++) {
-    rgb[3 * i] = srgbFromLinear(strip.r[i]);
-    rgb[3 * i + 1] = srgbFromLinear(strip.g[i]);
-    rgb[3 * i + 2] = srgbFromLinear(strip.b[i]);
-  }
-}
 
 /** What the blocks of one grade share. */
 struct SharedWork {

@@ -21,6 +21,8 @@ export interface FindingKinds {
   sky: MattePlane;
   /** The one grid that the skin tools use, for the screen as for files. */
   skin: SkinAlphaGridLike;
+  /** The same without eyes, brows, lips and nostrils: what the skin tools change. */
+  bareSkin: SkinAlphaGridLike;
   /** What the page takes for skin, where the model for people is missing. */
   skinByColour: SkinAlphaGridLike;
   clothing: ClothingMatte;

@@ -84,7 +84,7 @@ const TABLE = [
     keys: ['skinWhitenStrength', 'skinRosyStrength'],
     category: 'portrait',
     hasWork: isMoved('skinWhitenStrength', 'skinRosyStrength'),
-    needs: () => ['skin', 'faces'],
+    needs: () => ['skin', 'faces', 'bareSkin'],
   },
   {
     name: 'reshape',

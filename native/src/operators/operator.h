@@ -3,29 +3,11 @@
 
 #include "placement.h"
 #include "process_params.h"
+#include "strip.h"
 #include "style_look.h"
 #include "window.h"
 
 namespace pellux {
-
-/**
- * Neighbouring pixels of one row on their way through the grade, in linear light: 1 is white, and an operator
- * may leave values beyond it for a later one to bring back. A strip is short enough to stay in the fastest
- * cache from the first operator to the last.
- */
-struct Strip {
-  static constexpr int capacity = 512;
-  alignas(64) float r[capacity], g[capacity], b[capacity];
-  /** Each pixel's luma before the grade, sRGB-encoded. */
-  alignas(64) float source[capacity];
-  /** How much lighter each pixel is than what lies around it, in stops; for operators that ask for it. */
-  alignas(64) float contrast[capacity];
-  /** The same against the nearest pixels alone. */
-  alignas(64) float texture[capacity];
-  int count;
-  /** Of the first pixel, in the buffer. */
-  int x, y;
-};
 
 /** One tool of the grade, set up for one edit. */
 struct Operator {

@@ -210,7 +210,7 @@ test('each photo gets its own edit, the open photo’s, or none', async () => {
   const damaged = at('photos', 'damaged-edit.png');
   for (const path of [edited, croppedOnly, damaged]) await writePhoto(path);
   await writeEdit(edited, {
-    params: { ...getDefaultParams(), exposure: 1, skinWhitenStrength: 0.5 },
+    params: { ...getDefaultParams(), exposure: 1, styleLutPath: '/gone.cube', styleLutIntensity: 0.5 },
     geometry: geometry({ crop: rightHalf }),
   });
   await writeEdit(croppedOnly, {
@@ -222,7 +222,7 @@ test('each photo gets its own edit, the open photo’s, or none', async () => {
 
   const own = await batch({ sourcePaths });
   expect(own!.results.map(({ status }) => status)).toEqual(['success', 'success', 'success', 'error']);
-  expect(own!.results[1]).toMatchObject({ warnings: ['美颜未生效：遮罩不可用'] });
+  expect(own!.results[1]).toMatchObject({ warnings: ['风格「gone.cube」未应用：找不到文件'] });
   expect(own!.warned).toBe(1);
   const plain = await pixelsOf(join(target, '婚礼.png'));
   expect([plain.size, plain.pixel(0, 0), plain.pixel(79, 59)]).toEqual([

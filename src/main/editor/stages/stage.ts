@@ -70,6 +70,10 @@ export interface Stage {
   run(frame: StageFrame, params: Partial<ProcessParams>, context: RenderContext): Promise<StageResult>;
 }
 
+/** What a skin tool answers that knows of no skin: nothing is lacked where there is none. */
+export const withoutSkin = ({ skin, bareSkin }: Findings): StageResult =>
+  skin === null || bareSkin === null ? {} : { lacked: ['美颜未生效：遮罩不可用'] };
+
 /** A stage whose model the application doesn't have: the picture stays as it is, and the user is told. */
 export const withoutModel = (
   lacked: (params: Partial<ProcessParams>, context: RenderContext) => readonly string[],

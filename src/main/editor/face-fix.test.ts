@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest';
+import type { FaceGeom } from '#shared/face-geom';
+import { applyEdit } from './stages/apply-edit';
+import { buildFacialFeatureMask } from './face-fix';
+import { withoutFeatures } from './findings/bare-skin';
+
+type Place = [x: number, y: number];
+
+/** A mesh of which only the points given are at a place of their own. */
+function faceWith(points: Record<number, Place>, rest: Place = [0.5, 0.5], count = 478): FaceGeom {
+  const landmarks = Float32Array.from({ length: 2 * count }, (_, i) => (points[i >> 1] ?? rest)[i % 2]);
+  return { centerX: 0.5, chinY: 0.8, width: 0.4, landmarks };
+}
+
+const BROWS = [
+  [70, 63, 105, 66, 107, 55, 65, 52, 53, 46],
+  [300, 293, 334, 296, 336, 285, 295, 282, 283, 276],
+];
+const brow = (indices: number[], from: number, to: number) =>
+  Object.fromEntries(
+    indices.map((index, at) => [index, [from + ((to - from) * (at % 5)) / 4, 0.34] as Place]),
+  );
+const FACE = faceWith({
+  ...{ 33: [0.38, 0.4], 133: [0.47, 0.4], 159: [0.425, 0.38], 145: [0.425, 0.42] },
+  ...{ 263: [0.62, 0.4], 362: [0.53, 0.4], 386: [0.575, 0.38], 374: [0.575, 0.42] },
+  ...{ 61: [0.42, 0.65], 291: [0.58, 0.65], 98: [0.46, 0.55], 327: [0.54, 0.55] },
+  ...brow(BROWS[0], 0.38, 0.47),
+  ...brow(BROWS[1], 0.62, 0.53),
+});
+
+test('skin tools fade out towards eyes, brows and lips, and work fully away from them', () => {
+  const mask = buildFacialFeatureMask([FACE], 64, 64);
+  const at = (x: number, y: number) => mask[y * 64 + x];
+  expect(at(37, 26)).toBeLessThan(0.2);
+  expect(at(32, 42)).toBeLessThan(0.2);
+  expect(at(37, 22)).toBeLessThan(0.5);
+  const away = [at(38, 26), at(40, 26), at(43, 26)];
+  expect(away[0]).toBeGreaterThan(0);
+  expect(away).toEqual([...away].sort((a, b) => a - b));
+  expect(new Set(away).size).toBe(3);
+  expect([at(50, 26), at(3, 61)]).toEqual([1, 1]);
+  expect(buildFacialFeatureMask([faceWith({}, [0.5, 0.5], 100)], 8, 8)).toEqual(new Float32Array(64).fill(1));
+});
+
+test('whitening lightens skin, and neither the eyes of a face in full view nor of one in profile', async () => {
+  const size = { width: 128, height: 128 };
+  const rgb = Float32Array.from({ length: 3 * 128 * 128 }, (_, i) => [0.78, 0.6, 0.52][i % 3]);
+  const skin = { data: new Float32Array(32 * 32).fill(1), width: 32, height: 32 };
+  const [eye, mouth] = [
+    { x: 0.575, y: 0.4 },
+    { x: 0.55, y: 0.65 },
+  ];
+  const profile = {
+    ...{ left: 0.3, top: 0.2, right: 0.7, bottom: 0.8, score: 0.9 },
+    landmarks: {
+      rightEye: eye,
+      leftEye: eye,
+      noseTip: { x: 0.65, y: 0.5 },
+      mouthRight: mouth,
+      mouthLeft: mouth,
+    },
+  };
+  for (const bareSkin of [withoutFeatures(skin, [FACE], []), withoutFeatures(skin, [], [profile])]) {
+    const edited = await applyEdit(
+      { rgb, ...size },
+      { skinWhitenStrength: 1 },
+      { findings: { skin, bareSkin } },
+    );
+    const change = (x: number, y: number) => 255 * (edited.rgb[3 * (128 * y + x) + 1] - rgb[1]);
+    expect(change(64, 19)).toBeGreaterThan(10);
+    expect(Math.abs(change(74, 51))).toBeLessThan(2);
+  }
+});

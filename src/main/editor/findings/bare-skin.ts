@@ -1,0 +1,28 @@
+import type { FaceBox } from '#shared/face-box';
+import type { FaceGeom } from '#shared/face-geom';
+import type { SkinAlphaGridLike } from '#shared/matte-types';
+import { buildFacialFeatureMask, hasMesh } from '../face-fix';
+import { boxesWithoutMesh, featuresOfBox, keepOff, outlinedFeatures } from './face-features';
+import type { Finder } from './finders';
+
+/** The grid without the features of all faces, those in profile too. */
+export function withoutFeatures(
+  { data, width, height }: SkinAlphaGridLike,
+  faces: readonly FaceGeom[],
+  boxes: readonly FaceBox[],
+): SkinAlphaGridLike {
+  const size = { width, height };
+  const meshes = faces.filter(hasMesh);
+  const bare = buildFacialFeatureMask(meshes, width, height);
+  for (const face of meshes) keepOff(bare, size, outlinedFeatures(face, size));
+  for (const box of boxesWithoutMesh(boxes, meshes)) keepOff(bare, size, featuresOfBox(box, size));
+  return { data: bare.map((kept, cell) => kept * data[cell]), ...size };
+}
+
+export const bareSkin: Finder<'bareSkin'> = {
+  from: ['skin', 'faces', 'faceBoxes'],
+  async find(_photo, { skin, faces, faceBoxes }) {
+    if (skin === undefined) throw new Error('skin is not known');
+    return skin && withoutFeatures(skin, faces ?? [], faceBoxes ?? []);
+  },
+};
