@@ -7,6 +7,7 @@
       'addon/photo_files.cpp',
       'addon/pixels.cpp',
       'src/color_grade.cpp',
+      'src/detail.cpp',
       'src/frame_warp.cpp',
       'src/framing.cpp',
       'src/heif.cpp',

@@ -148,6 +148,15 @@ export function correctLight(
   options: AtOnce & Pick<ColorGradeOptions, 'photoToBuffer'>,
 ): Float32Array;
 
+/** What led from one picture of a whole photo to another, where the mask counts. */
+export function correctionBetween(
+  before: Float32Array,
+  after: Float32Array,
+  width: number,
+  height: number,
+  mask?: MattePlane,
+): Promise<LightCorrection>;
+
 export interface SkinTone {
   /** 0..1, like `rosy`. */
   whiten: number;
@@ -177,8 +186,11 @@ export function framePicture(
   into?: Float32Array,
 ): Promise<Float32Array>;
 
-/** Fills `rgba` with the same bytes that `quantizeSrgbF32ToRgba8` makes. */
-export function quantizeRgba<Rgba extends Uint8ClampedArray>(rgb: Float32Array, rgba: Rgba): Promise<Rgba>;
+/** Fills `bytes` as `quantizeSrgbF32ToRgba8` does, or leaves the alpha out where there are three for a pixel. */
+export function quantizeRgba<Bytes extends Uint8ClampedArray | Uint8Array>(
+  rgb: Float32Array,
+  bytes: Bytes,
+): Promise<Bytes>;
 
 /** Fills a byte for each pixel of the frame, 255 for those that the range means. */
 export function maskRange<Mask extends Uint8Array>(
@@ -233,6 +245,17 @@ export function shrinkPicture(
   height: number,
   targetWidth: number,
   targetHeight: number,
+): Promise<Float32Array>;
+
+/**
+ * How much detail a picture has: for each whole square of 16 × 16 pixels, row by row, its luminance (the mean), the
+ * share of it that is white, and the mean squares of what changes over about 1, 2 and 4 pixels. The samples are those
+ * of `framePicture`.
+ */
+export function measureDetail(
+  samples: Uint8Array | Uint16Array | Float32Array,
+  width: number,
+  height: number,
 ): Promise<Float32Array>;
 
 /** Of any content. Filling it costs a large picture far less than filling a plain new array. */

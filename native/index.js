@@ -16,6 +16,7 @@ export const {
   drawStrokes,
   shrinkFrame,
   shrinkPicture,
+  measureDetail,
   newFrame,
   freeMemory,
   readHeif,
@@ -27,6 +28,15 @@ export async function developRaw(path, { cameraPicture, ...options }) {
   const [sensor, camera] = await Promise.all([engine.unpackRaw(path), cameraPicture]);
   return engine.developRaw(sensor, options, camera);
 }
+
+/** Strong enough for a spot or a shine, and fine enough for smooth skin. */
+const CORRECTION_RANGE = 1;
+
+export const correctionBetween = async (before, after, width, height, mask) => ({
+  data: await engine.correctionBetween(before, after, width, height, mask, CORRECTION_RANGE),
+  ...{ range: CORRECTION_RANGE, width, height },
+  area: { left: 0, top: 0, right: 1, bottom: 1 },
+});
 
 /** An operation from one frame to another, `edit` saying what to do with it. */
 const frameOperation =

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "color_grade.h"
+#include "detail.h"
 #include "framing.h"
 #include "jobs.h"
 #include "lens_database.h"
@@ -148,6 +149,21 @@ Napi::Value correctLight(const Napi::CallbackInfo& info) {
       true);
 }
 
+/** (before, after, width, height, mask, range) → the promise of three cells for each pixel. */
+Napi::Value correctionBetween(const Napi::CallbackInfo& info) {
+  const int width = info[2].ToNumber(), height = info[3].ToNumber();
+  const Napi::Float32Array before = readPixels(info[0], width, height), after = readPixels(info[1], width, height);
+  Napi::Int8Array cells = Napi::Int8Array::New(info.Env(), before.ElementLength());
+  const PhotoPlane mask = readPhotoPlane(info[4], info.Env().Undefined(), width, height);
+  Jobs::Request request{{correctionBetweenPass(before.Data(), after.Data(), cells.Data(), width, height, mask,
+                                               info[5].ToNumber().FloatValue())},
+                        [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+  for (const Napi::Value& value : {Napi::Value(cells), Napi::Value(before), Napi::Value(after), info[4]}) {
+    if (value.IsObject()) request.held.push_back(Napi::Persistent(value.As<Napi::Object>()));
+  }
+  return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
+}
+
 /** (rgb, width, height, fields, options, cancelled?) → the warped pixels or the promise of them. */
 Napi::Value warpFrame(const Napi::CallbackInfo& info) {
   const FrameCall call(info);
@@ -214,15 +230,18 @@ Napi::Value startOn(const Napi::CallbackInfo& info, const Pass& pass, const Napi
   return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
 }
 
-/** (rgb, rgba) → the promise of the latter, filled. */
+/** (rgb, rgba or rgb bytes) → the promise of the latter, filled. */
 Napi::Value quantizeRgba(const Napi::CallbackInfo& info) {
   const auto rgb = info[0].As<Napi::Float32Array>();
-  auto rgba = info[1].As<Napi::Uint8Array>();
+  auto bytes = info[1].As<Napi::Uint8Array>();
   const size_t pixels = rgb.ElementLength() / 3;
-  if (rgba.ElementLength() != 4 * pixels) throw Napi::TypeError::New(info.Env(), "A pixel has four bytes");
-  Jobs::Request request{{quantizingPass(rgb.Data(), rgba.Data(), pixels)},
+  const bool alpha = bytes.ElementLength() == 4 * pixels;
+  if (!alpha && bytes.ElementLength() != 3 * pixels) {
+    throw Napi::TypeError::New(info.Env(), "A pixel has three or four bytes");
+  }
+  Jobs::Request request{{quantizingPass(rgb.Data(), bytes.Data(), pixels, alpha)},
                         [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
-  request.held.push_back(Napi::Persistent<Napi::Object>(rgba));
+  request.held.push_back(Napi::Persistent<Napi::Object>(bytes));
   request.held.push_back(Napi::Persistent<Napi::Object>(rgb));
   return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
 }
@@ -275,6 +294,14 @@ Napi::Value shrinkPicture(const Napi::CallbackInfo& info) {
   });
 }
 
+/** (samples, width, height) → the promise of the picture's tiles, each as the floats of `Tile`. */
+Napi::Value measureDetail(const Napi::CallbackInfo& info) {
+  const PictureCall call(info);
+  const size_t tiles = size_t(call.width / tileEdge) * (call.height / tileEdge);
+  return call.start(newPixels(call.env, tiles * sizeof(Tile) / sizeof(float)),
+                    [](auto picture, float* made) { return detailPass(picture, reinterpret_cast<Tile*>(made)); });
+}
+
 /** (length) → as many floats of any content. */
 Napi::Value newFrame(const Napi::CallbackInfo& info) {
   return newPixels(info.Env(), size_t(info[0].ToNumber().Int64Value()));
@@ -296,6 +323,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("distortLens", distortLens);
   add("toneSkin", toneSkin);
   add("correctLight", correctLight);
+  add("correctionBetween", correctionBetween);
   add("warpFrame", warpFrame);
   add("framePicture", framePicture);
   add("quantizeRgba", quantizeRgba);
@@ -303,6 +331,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("drawStrokes", drawStrokes);
   add("shrinkFrame", shrinkFrame);
   add("shrinkPicture", shrinkPicture);
+  add("measureDetail", measureDetail);
   add("newFrame", newFrame);
   add("freeMemory", freeMemory);
   add("readHeif", readHeif);

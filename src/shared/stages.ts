@@ -68,8 +68,7 @@ const TABLE = [
     keys: ['skinRetouchStrength'],
     category: 'portrait',
     hasWork: isMoved('skinRetouchStrength'),
-    // Eyes and lips are no skin.
-    needs: () => ['skin', 'faces'],
+    needs: () => ['skin', 'faces', 'skinRetouch'],
   },
   {
     name: 'faceFix',
