@@ -55,6 +55,7 @@ export async function applyEdit(
     break;
   }
 
+  for (const stage of STAGES.slice(next)) if (stage.hasWork(params)) stage.prepare?.(params, context);
   for (const stage of STAGES.slice(next)) {
     context.signal?.throwIfAborted();
     if (isAtWork(stage, params, context)) {
