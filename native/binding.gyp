@@ -12,6 +12,7 @@
       'src/frame_warp.cpp',
       'src/framing.cpp',
       'src/heif.cpp',
+      'src/layer_mask.cpp',
       'src/lens_database.cpp',
       'src/lens_distortion.cpp',
       'src/light_colour.cpp',

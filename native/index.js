@@ -12,6 +12,8 @@ export const {
   lensfunDetail,
   framePicture,
   quantizeRgba,
+  maskRange,
+  drawStrokes,
   shrinkFrame,
   shrinkPicture,
   measureDetail,

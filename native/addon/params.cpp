@@ -76,6 +76,30 @@ const float* readFloats(const Napi::Object& record, const char* name, size_t len
   return array.As<Napi::Float32Array>().Data();
 }
 
+/** In the photo's own proportions: a circle is one in the buffer too. */
+void readGradient(LayerMask& mask, const Napi::Object& record, const Napi::Value& photoToBuffer, int width, int height) {
+  const auto number = [&](const char* name) { return readNumber(record, name); };
+  const AffineMap toBuffer = readPhotoToBuffer(photoToBuffer, width, height), toPhoto = invert(toBuffer);
+  const double photoWidth = std::hypot(toBuffer.a, toBuffer.b), photoHeight = std::hypot(toBuffer.c, toBuffer.d);
+  if (record.Has("cx")) {
+    const double unit = std::min(photoWidth, photoHeight), across = photoWidth / unit, down = photoHeight / unit;
+    mask.gradient = LayerMask::radial;
+    mask.toGradient = compose(toPhoto, {across, 0, 0, down, -number("cx") * across, -number("cy") * down});
+    mask.inner = float(number("inner"));
+    mask.outer = float(number("outer"));
+    return;
+  }
+  const double x = number("x0") * photoWidth, y = number("y0") * photoHeight;
+  const double alongX = (number("x1") - number("x0")) * photoWidth;
+  const double alongY = (number("y1") - number("y0")) * photoHeight;
+  const double length2 = alongX * alongX + alongY * alongY;
+  mask.gradient = LayerMask::linear;
+  // Without a direction it has no end to be full at.
+  if (length2 == 0) mask.opacity = 0;
+  else mask.toGradient = compose(toPhoto, {photoWidth * alongX / length2, 0, photoHeight * alongY / length2, 0,
+                                           -(x * alongX + y * alongY) / length2, 0});
+}
+
 /** `step` floats a cell. */
 PhotoPlane planeOf(const Napi::Object& record, const char* values, int step, const Napi::Value& photoToBuffer,
                    int width, int height) {
@@ -210,6 +234,59 @@ std::vector<WarpField> readWarpFields(const Napi::Value& value, const Napi::Valu
     fields.push_back(std::move(field));
   }
   return fields;
+}
+
+LayerMask readLayerMask(const Napi::Value& value, const Napi::Value& photoToBuffer, int width, int height) {
+  if (!value.IsObject()) return {};
+  const auto record = value.As<Napi::Object>();
+  LayerMask mask;
+  mask.opacity = float(readNumber(record, "opacity"));
+  mask.plane = readPhotoPlane(record.Get("plane"), photoToBuffer, width, height);
+  mask.inverted = record.Get("inverted").ToBoolean();
+  if (record.Get("pixels").IsTypedArray()) {
+    const auto pixels = record.Get("pixels").As<Napi::Uint8Array>();
+    if (pixels.ElementLength() != size_t(width) * height) {
+      throw Napi::TypeError::New(value.Env(), "A pixel has one byte");
+    }
+    mask.pixels = pixels.Data();
+    mask.width = width;
+  }
+  const Napi::Value gradient = record.Get("gradient");
+  if (gradient.IsObject()) readGradient(mask, gradient.ToObject(), photoToBuffer, width, height);
+  if (!mask) throw Napi::TypeError::New(value.Env(), "A mask without a source");
+  return mask;
+}
+
+Range readRange(const Napi::Object& record) {
+  const auto number = [&](const char* name) { return float(readNumber(record, name)); };
+  Range range;
+  range.byColour = record.Has("hue");
+  if (range.byColour) {
+    range.hue = number("hue");
+    range.hueRange = number("hueRange");
+    range.satMin = number("satMin");
+    range.satMax = number("satMax");
+    range.valMin = number("valMin");
+    range.valMax = number("valMax");
+  } else {
+    range.center = number("center");
+    range.range = number("range");
+    range.softness = number("softness");
+  }
+  return range;
+}
+
+std::vector<Stroke> readStrokes(const Napi::Value& value, int width, int height) {
+  std::vector<Stroke> strokes;
+  const auto list = value.As<Napi::Array>();
+  for (uint32_t i = 0; i < list.Length(); i++) {
+    const Napi::Object record = list.Get(i).ToObject();
+    const int count = int(readNumber(record, "count"));
+    const float radius = float(readNumber(record, "radius")) * float(std::min(width, height));
+    const float* points = readFloats(record, "points", size_t(2) * count);
+    strokes.push_back({points, count, radius, record.Get("erase").ToBoolean()});
+  }
+  return strokes;
 }
 
 std::vector<LightCorrection> readCorrections(const Napi::Value& value, const Napi::Value& photoToBuffer, int width,
