@@ -4,7 +4,8 @@ import type { RawDenoiseMode, RawWbMode } from '#shared/editor-types';
 import type { ColorGradeOptions, FramePlacement } from '#shared/color-grade-types';
 import type { LightCorrection } from '#shared/light-correction';
 import type { MattePlane } from '#shared/matte-types';
-import type { ProcessParams } from '#shared/process-params';
+import type { RgbFrame } from '#shared/pixel-frames';
+import type { BackgroundBlend, ProcessParams } from '#shared/process-params';
 
 /** The edit that leaves a picture as it is; a new record each time. */
 export function defaultProcessParams(): ProcessParams;
@@ -132,6 +133,15 @@ export function correctLight(
   options: AtOnce & Pick<ColorGradeOptions, 'photoToBuffer'>,
 ): Float32Array;
 
+/** What led from one picture of a whole photo to another, where the mask counts. */
+export function correctionBetween(
+  before: Float32Array,
+  after: Float32Array,
+  width: number,
+  height: number,
+  mask?: MattePlane,
+): Promise<LightCorrection>;
+
 export interface SkinTone {
   /** 0..1, like `rosy`. */
   whiten: number;
@@ -150,6 +160,48 @@ export function toneSkin(
 ): Promise<Float32Array>;
 
 /**
+ * What happens behind people and in the sky, in this order; what is left out stays. Strengths go from 0 to 1, colours
+ * are sRGB-encoded. All planes cover the whole photo.
+ */
+export interface BackgroundEdit {
+  /** For the first two. */
+  person?: MattePlane;
+  /** Towards the background without anything in it, as it looks in this frame; of its details only the grain stays. */
+  cleanup?: { strength: number; plain: RgbFrame };
+  /** `lift` tells by how many doublings of its encoded values each place is lifted to the light of the rest. */
+  evenLight?: { strength: number; lift: MattePlane };
+  fill?: { opacity: number; colour: readonly number[]; blend: BackgroundBlend; around: MattePlane };
+  /**
+   * From the top colour to the bottom one; `down` tells how far along a place lies: shares of its fractions across and
+   * down the photo, and a start.
+   */
+  sky?: {
+    coverage: number;
+    matte: MattePlane;
+    top: readonly number[];
+    bottom: readonly number[];
+    down: Readonly<Record<'x' | 'y' | 'start', number>>;
+  };
+}
+
+type BackgroundOptions = Pick<ColorGradeOptions, 'photoToBuffer'>;
+
+export function changeBackground(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  edit: BackgroundEdit,
+  options: AtOnce & BackgroundOptions,
+): Float32Array;
+export function changeBackground(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  edit: BackgroundEdit,
+  options?: FrameWorkOptions & BackgroundOptions,
+): Promise<Float32Array>;
+
+/**
  * The part of a picture that the placement shows, as floats from 0 to 1; without one, the whole picture. The
  * samples, three a pixel, are read in place.
  */
@@ -161,8 +213,11 @@ export function framePicture(
   into?: Float32Array,
 ): Promise<Float32Array>;
 
-/** Fills `rgba` with the same bytes that `quantizeSrgbF32ToRgba8` makes. */
-export function quantizeRgba<Rgba extends Uint8ClampedArray>(rgb: Float32Array, rgba: Rgba): Promise<Rgba>;
+/** Fills `bytes` as `quantizeSrgbF32ToRgba8` does, or leaves the alpha out where there are three for a pixel. */
+export function quantizeRgba<Bytes extends Uint8ClampedArray | Uint8Array>(
+  rgb: Float32Array,
+  bytes: Bytes,
+): Promise<Bytes>;
 
 /** A smaller frame, each of its pixels the mean of the area it covers; at once, in a few milliseconds. */
 export function shrinkFrame(

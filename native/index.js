@@ -27,6 +27,15 @@ export async function developRaw(path, { cameraPicture, ...options }) {
   return engine.developRaw(sensor, options, camera);
 }
 
+/** Strong enough for a spot or a shine, and fine enough for smooth skin. */
+const CORRECTION_RANGE = 1;
+
+export const correctionBetween = async (before, after, width, height, mask) => ({
+  data: await engine.correctionBetween(before, after, width, height, mask, CORRECTION_RANGE),
+  ...{ range: CORRECTION_RANGE, width, height },
+  area: { left: 0, top: 0, right: 1, bottom: 1 },
+});
+
 /** An operation from one frame to another, `edit` saying what to do with it. */
 const frameOperation =
   (operation) =>
@@ -37,6 +46,7 @@ const frameOperation =
 
 export const processColorGradeBundle = frameOperation(engine.processColorGradeBundle);
 export const distortLens = frameOperation(engine.distortLens);
+export const changeBackground = frameOperation(engine.changeBackground);
 export const correctLight = frameOperation(engine.correctLight);
 export const toneSkin = frameOperation(engine.toneSkin);
 export const warpFrame = frameOperation(engine.warpFrame);

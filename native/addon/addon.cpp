@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "background.h"
 #include "color_grade.h"
 #include "detail.h"
 #include "framing.h"
@@ -147,6 +148,21 @@ Napi::Value correctLight(const Napi::CallbackInfo& info) {
       true);
 }
 
+/** (before, after, width, height, mask, range) → the promise of three cells for each pixel. */
+Napi::Value correctionBetween(const Napi::CallbackInfo& info) {
+  const int width = info[2].ToNumber(), height = info[3].ToNumber();
+  const Napi::Float32Array before = readPixels(info[0], width, height), after = readPixels(info[1], width, height);
+  Napi::Int8Array cells = Napi::Int8Array::New(info.Env(), before.ElementLength());
+  const PhotoPlane mask = readPhotoPlane(info[4], info.Env().Undefined(), width, height);
+  Jobs::Request request{{correctionBetweenPass(before.Data(), after.Data(), cells.Data(), width, height, mask,
+                                               info[5].ToNumber().FloatValue())},
+                        [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+  for (const Napi::Value& value : {Napi::Value(cells), Napi::Value(before), Napi::Value(after), info[4]}) {
+    if (value.IsObject()) request.held.push_back(Napi::Persistent(value.As<Napi::Object>()));
+  }
+  return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
+}
+
 /** (rgb, width, height, fields, options, cancelled?) → the warped pixels or the promise of them. */
 Napi::Value warpFrame(const Napi::CallbackInfo& info) {
   const FrameCall call(info);
@@ -156,6 +172,17 @@ Napi::Value warpFrame(const Napi::CallbackInfo& info) {
   return call.start([&](float* bent) {
     return std::vector{warpPass(call.rgb.Data(), bent, call.width, call.height, std::move(fields))};
   });
+}
+
+/** (rgb, width, height, edit, options, cancelled?) → the pixels with another background or the promise of them. */
+Napi::Value changeBackground(const Napi::CallbackInfo& info) {
+  const FrameCall call(info);
+  const BackgroundEdit edit =
+      readBackgroundEdit(info[3].ToObject(), call.options.Get("photoToBuffer"), call.width, call.height);
+  const auto passes = [&](float* changed) {
+    return std::vector{backgroundPass(call.rgb.Data(), changed, call.width, call.height, edit)};
+  };
+  return call.start(passes, edit.cleanup <= 0);
 }
 
 /** What makes a frame of a decoded picture is called with: (samples, width, height, ...). */
@@ -200,15 +227,18 @@ Napi::Value framePicture(const Napi::CallbackInfo& info) {
   return call.start(frame, [&](auto picture, float* framed) { return framingPass(picture, framed, placement); });
 }
 
-/** (rgb, rgba) → the promise of the latter, filled. */
+/** (rgb, rgba or rgb bytes) → the promise of the latter, filled. */
 Napi::Value quantizeRgba(const Napi::CallbackInfo& info) {
   const auto rgb = info[0].As<Napi::Float32Array>();
-  auto rgba = info[1].As<Napi::Uint8Array>();
+  auto bytes = info[1].As<Napi::Uint8Array>();
   const size_t pixels = rgb.ElementLength() / 3;
-  if (rgba.ElementLength() != 4 * pixels) throw Napi::TypeError::New(info.Env(), "A pixel has four bytes");
-  Jobs::Request request{{quantizingPass(rgb.Data(), rgba.Data(), pixels)},
+  const bool alpha = bytes.ElementLength() == 4 * pixels;
+  if (!alpha && bytes.ElementLength() != 3 * pixels) {
+    throw Napi::TypeError::New(info.Env(), "A pixel has three or four bytes");
+  }
+  Jobs::Request request{{quantizingPass(rgb.Data(), bytes.Data(), pixels, alpha)},
                         [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
-  request.held.push_back(Napi::Persistent<Napi::Object>(rgba));
+  request.held.push_back(Napi::Persistent<Napi::Object>(bytes));
   request.held.push_back(Napi::Persistent<Napi::Object>(rgb));
   return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
 }
@@ -270,7 +300,9 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("distortLens", distortLens);
   add("toneSkin", toneSkin);
   add("correctLight", correctLight);
+  add("correctionBetween", correctionBetween);
   add("warpFrame", warpFrame);
+  add("changeBackground", changeBackground);
   add("framePicture", framePicture);
   add("quantizeRgba", quantizeRgba);
   add("shrinkFrame", shrinkFrame);

@@ -121,4 +121,24 @@ Pass lightCorrectionPass(const float* rgb, float* corrected, int width, int heig
   });
 }
 
+Pass correctionBetweenPass(const float* before, const float* after, int8_t* cells, int width, int height,
+                           const PhotoPlane& mask, float range) {
+  // In black, the smallest difference would be many stops.
+  constexpr float toe = 0.002f;
+  return {height, [=](int y) {
+            float share[Strip::capacity];
+            for (int x = 0; x < width; x += Strip::capacity) {
+              const int count = std::min(Strip::capacity, width - x);
+              if (mask) mask.read(x, y, count, share);
+              else std::fill_n(share, count, 1.f);
+              const size_t start = 3 * (size_t(y) * width + x);
+              for (int i = 0; i < 3 * count; i++) {
+                const float change = fastLog2((linearFromSrgb(after[start + i]) + toe) /
+                                              (linearFromSrgb(before[start + i]) + toe));
+                cells[start + i] = int8_t(std::lround(limited(change * share[i / 3] / range, -1, 1) * 127));
+              }
+            }
+          }};
+}
+
 }  // namespace pellux

@@ -26,4 +26,8 @@ struct LightCorrection {
 Pass lightCorrectionPass(const float* rgb, float* corrected, int width, int height,
                          std::vector<LightCorrection> corrections);
 
+/** Fills three cells for each pixel with what led from one frame to the other; 127 stands for `range` stops. */
+Pass correctionBetweenPass(const float* before, const float* after, int8_t* cells, int width, int height,
+                           const PhotoPlane& mask, float range);
+
 }  // namespace pellux

@@ -1,7 +1,8 @@
 import type { BodyPoseGeom } from './body-pose';
 import type { FaceBox } from './face-box';
 import type { FaceGeom } from './face-geom';
-import type { ClothingMatte, MattePlane, PersonParts, SkinAlphaGridLike } from './matte-types';
+import type { LightCorrection } from './light-correction';
+import type { Backdrop, ClothingMatte, MattePlane, PersonParts, SkinAlphaGridLike } from './matte-types';
 import type { FaceReshapePersonGroup } from './process-params';
 
 /**
@@ -23,9 +24,13 @@ export interface FindingKinds {
   skin: SkinAlphaGridLike;
   /** The same without eyes, brows, lips and nostrils: what the skin tools change. */
   bareSkin: SkinAlphaGridLike;
+  /** What evens it. */
+  skinRetouch: LightCorrection;
   /** What the page takes for skin, where the model for people is missing. */
   skinByColour: SkinAlphaGridLike;
   clothing: ClothingMatte;
+  /** What lies behind people, as a whole. */
+  backdrop: Backdrop;
 }
 export type FindingName = keyof FindingKinds;
 

@@ -6,6 +6,7 @@ import { buildSkinAlphaFromPerson } from '../editor/findings/skin-grid';
 import { classifyFaceGroupsRgb } from '../editor/genderage-face-attr';
 import { computePersonParts } from '../editor/hair-matting-engine';
 import { detectYunetFaceBoxes } from '../editor/yunet-face-detector';
+import { findSkinRetouch } from '../editor/skin-retouch';
 import { loadModel, runModel } from './run-model';
 
 /** Why the inference runtime can't be used here, with all that the log should know. */
@@ -27,4 +28,5 @@ export const modelTasks = {
   computePersonParts,
   buildSkinAlphaFromPerson,
   classifyFaceGroupsRgb,
+  findSkinRetouch,
 };

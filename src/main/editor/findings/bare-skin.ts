@@ -1,7 +1,9 @@
 import type { FaceBox } from '#shared/face-box';
 import type { FaceGeom } from '#shared/face-geom';
 import type { SkinAlphaGridLike } from '#shared/matte-types';
+import { runModelTask } from '../../ai/model-process';
 import { buildFacialFeatureMask, hasMesh } from '../face-fix';
+import { skinRetouchOnnxPath } from '../skin-retouch-model';
 import { boxesWithoutMesh, featuresOfBox, keepOff, outlinedFeatures } from './face-features';
 import type { Finder } from './finders';
 
@@ -24,5 +26,16 @@ export const bareSkin: Finder<'bareSkin'> = {
   async find(_photo, { skin, faces, faceBoxes }) {
     if (skin === undefined) throw new Error('skin is not known');
     return skin && withoutFeatures(skin, faces ?? [], faceBoxes ?? []);
+  },
+};
+
+export const skinRetouch: Finder<'skinRetouch'> = {
+  from: ['bareSkin', 'faceBoxes'],
+  async find(photo, { bareSkin, faceBoxes }, signal) {
+    if (bareSkin === undefined) throw new Error('skin is not known');
+    if (!bareSkin) return null;
+    return runModelTask('findSkinRetouch', [photo, bareSkin, faceBoxes ?? [], skinRetouchOnnxPath()], {
+      signal,
+    });
   },
 };

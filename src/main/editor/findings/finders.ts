@@ -1,7 +1,8 @@
 import type { FindingKinds, FindingName, Findings } from '#shared/findings';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { SETTLE_PREVIEW_LONG_EDGE } from '#shared/preview-quality';
-import { bareSkin } from './bare-skin';
+import { backdrop } from './backdrop';
+import { bareSkin, skinRetouch } from './bare-skin';
 import { clothing, faceBoxes, faceGroups, parts, person, skin } from './people';
 import { sky } from './sky';
 
@@ -26,6 +27,8 @@ export const finders: { [Name in FindingName]?: Finder<Name> } = {
   parts,
   skin,
   bareSkin,
+  skinRetouch,
   clothing,
   sky,
+  backdrop,
 };

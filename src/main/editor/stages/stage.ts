@@ -1,3 +1,4 @@
+import type { PhotoWorkOptions } from '#pellux-native';
 import { scaling, type AffineMap } from '#shared/affine-map';
 import type { ColorGradeOptions } from '#shared/color-grade-types';
 import { UNIT } from '#shared/displayed-frame';
@@ -65,12 +66,20 @@ export interface Stage {
   reach(params: Partial<ProcessParams>, context: RenderContext): number;
   /** On what its output depends beside its frame, its own parameters and the findings that it needs. */
   reads?(params: Partial<ProcessParams>, context: RenderContext): unknown;
+  /** Begins what needs no pixels, while earlier stages are at work. */
+  prepare?(params: Partial<ProcessParams>, context: RenderContext): void;
   run(frame: StageFrame, params: Partial<ProcessParams>, context: RenderContext): Promise<StageResult>;
 }
 
-/** What a skin tool answers that knows of no skin: nothing is lacked where there is none. */
-export const withoutSkin = ({ skin, bareSkin }: Findings): StageResult =>
-  skin === null || bareSkin === null ? {} : { lacked: ['美颜未生效：遮罩不可用'] };
+/** For an operation on each pixel by itself: it writes over the stage's own frame, or else into memory at hand. */
+export const inPlace = (
+  { rgb, owned }: StageFrame,
+  { photoToBuffer, signal, background, takeSpare }: RenderContext,
+): PhotoWorkOptions => ({ photoToBuffer, signal, background, into: owned ? rgb : takeSpare?.(rgb) });
+
+/** What a skin tool answers without what it looked for: nothing is lacked where there is no skin. */
+export const withoutSkin = ({ skin }: Findings, found: object | null | undefined): StageResult =>
+  skin === null || found === null ? {} : { lacked: ['美颜未生效：遮罩不可用'] };
 
 /** A stage whose model the application doesn't have: the picture stays as it is, and the user is told. */
 export const withoutModel = (

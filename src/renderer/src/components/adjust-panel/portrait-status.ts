@@ -1,0 +1,12 @@
+import type { useEditorStore } from '../../stores/editor';
+
+type Editor = ReturnType<typeof useEditorStore>;
+
+const failed = (what: string, error: string | null) => `${what}：${error ?? '未知错误'}`;
+
+/** What the skin tools wait for, or why they change nothing; null when all is well. */
+export function skinStatus({ skinAlphaStatus, skinAlphaError }: Editor): string | null {
+  if (skinAlphaStatus === 'running') return '正在检测人像…';
+  if (skinAlphaStatus === 'empty') return '未在照片中检测到人像，全身美白/红润暂不生效。';
+  return skinAlphaStatus === 'error' ? failed('人像检测失败', skinAlphaError) : null;
+}
