@@ -1,6 +1,7 @@
 #pragma once
 #include <napi.h>
 
+#include "face_light.h"
 #include "frame_warp.h"
 #include "light_correction.h"
 #include "placement.h"
@@ -34,3 +35,6 @@ std::vector<pellux::WarpField> readWarpFields(const Napi::Value&, const Napi::Va
 /** Each with its strength and mask, for a buffer of that size. They point into the records' arrays. */
 std::vector<pellux::LightCorrection> readCorrections(const Napi::Value&, const Napi::Value& photoToBuffer, int width,
                                                      int height);
+
+/** For a frame of that size. Each patch points into its record's mask, and into new memory for its cells. */
+std::vector<pellux::FacePatch> readFacePatches(const Napi::Value&, int width, int height, Napi::Array cells);

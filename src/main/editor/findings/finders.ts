@@ -2,6 +2,7 @@ import type { FindingKinds, FindingName, Findings } from '#shared/findings';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { SETTLE_PREVIEW_LONG_EDGE } from '#shared/preview-quality';
 import { bareSkin, skinRetouch } from './bare-skin';
+import { darkCircles, neckLines, shine } from './face-light';
 import { clothing, faceBoxes, faceGroups, parts, person, skin } from './people';
 import { sky } from './sky';
 
@@ -27,6 +28,9 @@ export const finders: { [Name in FindingName]?: Finder<Name> } = {
   skin,
   bareSkin,
   skinRetouch,
+  shine,
+  darkCircles,
+  neckLines,
   clothing,
   sky,
 };
