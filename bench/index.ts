@@ -8,6 +8,7 @@ import { grade } from './grade';
 import { library } from './library';
 import { printTable, type Benchmark } from './measure';
 import { open } from './open';
+import { people } from './people';
 import { render } from './render';
 import { setUp } from './set-up';
 
@@ -23,6 +24,7 @@ const benchmarks: Benchmark[] = [
   render,
   drag,
   canvas,
+  people,
   exportBatch,
 ];
 

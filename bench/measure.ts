@@ -10,7 +10,7 @@ export interface Benchmark {
 
 export interface Row {
   what: string;
-  unit: 'ms' | 'MiB';
+  unit: 'ms' | 'MiB' | 'KB';
   values: number[];
   /** Which figure the goal speaks of. */
   goal?: { at: 'median' | 'p95' | 'max'; value: number };

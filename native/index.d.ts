@@ -4,7 +4,8 @@ import type { RawDenoiseMode, RawWbMode } from '#shared/editor-types';
 import type { ColorGradeOptions, FramePlacement } from '#shared/color-grade-types';
 import type { LightCorrection } from '#shared/light-correction';
 import type { MattePlane } from '#shared/matte-types';
-import type { ProcessParams } from '#shared/process-params';
+import type { RgbFrame } from '#shared/pixel-frames';
+import type { BackgroundBlend, ProcessParams } from '#shared/process-params';
 import type { Rect } from '#shared/rect';
 
 /** The edit that leaves a picture as it is; a new record each time. */
@@ -197,6 +198,48 @@ export function toneSkin(
 ): Promise<Float32Array>;
 
 /**
+ * What happens behind people and in the sky, in this order; what is left out stays. Strengths go from 0 to 1, colours
+ * are sRGB-encoded. All planes cover the whole photo.
+ */
+export interface BackgroundEdit {
+  /** For the first two. */
+  person?: MattePlane;
+  /** Towards the background without anything in it, as it looks in this frame; of its details only the grain stays. */
+  cleanup?: { strength: number; plain: RgbFrame };
+  /** `lift` tells by how many doublings of its encoded values each place is lifted to the light of the rest. */
+  evenLight?: { strength: number; lift: MattePlane };
+  fill?: { opacity: number; colour: readonly number[]; blend: BackgroundBlend; around: MattePlane };
+  /**
+   * From the top colour to the bottom one; `down` tells how far along a place lies: shares of its fractions across and
+   * down the photo, and a start.
+   */
+  sky?: {
+    coverage: number;
+    matte: MattePlane;
+    top: readonly number[];
+    bottom: readonly number[];
+    down: Readonly<Record<'x' | 'y' | 'start', number>>;
+  };
+}
+
+type BackgroundOptions = Pick<ColorGradeOptions, 'photoToBuffer'>;
+
+export function changeBackground(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  edit: BackgroundEdit,
+  options: AtOnce & BackgroundOptions,
+): Float32Array;
+export function changeBackground(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  edit: BackgroundEdit,
+  options?: FrameWorkOptions & BackgroundOptions,
+): Promise<Float32Array>;
+
+/**
  * The part of a picture that the placement shows, as floats from 0 to 1; without one, the whole picture. The
  * samples, three a pixel, are read in place.
  */
@@ -208,8 +251,11 @@ export function framePicture(
   into?: Float32Array,
 ): Promise<Float32Array>;
 
-/** Fills `rgba` with the same bytes that `quantizeSrgbF32ToRgba8` makes. */
-export function quantizeRgba<Rgba extends Uint8ClampedArray>(rgb: Float32Array, rgba: Rgba): Promise<Rgba>;
+/** Fills `bytes` as `quantizeSrgbF32ToRgba8` does, or leaves the alpha out where there are three for a pixel. */
+export function quantizeRgba<Bytes extends Uint8ClampedArray | Uint8Array>(
+  rgb: Float32Array,
+  bytes: Bytes,
+): Promise<Bytes>;
 
 /** A smaller frame, each of its pixels the mean of the area it covers; at once, in a few milliseconds. */
 export function shrinkFrame(
@@ -227,6 +273,17 @@ export function shrinkPicture(
   height: number,
   targetWidth: number,
   targetHeight: number,
+): Promise<Float32Array>;
+
+/**
+ * How much detail a picture has: for each whole square of 16 × 16 pixels, row by row, its luminance (the mean), the
+ * share of it that is white, and the mean squares of what changes over about 1, 2 and 4 pixels. The samples are those
+ * of `framePicture`.
+ */
+export function measureDetail(
+  samples: Uint8Array | Uint16Array | Float32Array,
+  width: number,
+  height: number,
 ): Promise<Float32Array>;
 
 /** Of any content. Filling it costs a large picture far less than filling a plain new array. */

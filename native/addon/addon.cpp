@@ -4,7 +4,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "background.h"
 #include "color_grade.h"
+#include "detail.h"
 #include "framing.h"
 #include "jobs.h"
 #include "lens_database.h"
@@ -195,6 +197,17 @@ Napi::Value warpFrame(const Napi::CallbackInfo& info) {
   });
 }
 
+/** (rgb, width, height, edit, options, cancelled?) → the pixels with another background or the promise of them. */
+Napi::Value changeBackground(const Napi::CallbackInfo& info) {
+  const FrameCall call(info);
+  const BackgroundEdit edit =
+      readBackgroundEdit(info[3].ToObject(), call.options.Get("photoToBuffer"), call.width, call.height);
+  const auto passes = [&](float* changed) {
+    return std::vector{backgroundPass(call.rgb.Data(), changed, call.width, call.height, edit)};
+  };
+  return call.start(passes, edit.cleanup <= 0);
+}
+
 /** What makes a frame of a decoded picture is called with: (samples, width, height, ...). */
 struct PictureCall {
   explicit PictureCall(const Napi::CallbackInfo& info)
@@ -237,15 +250,18 @@ Napi::Value framePicture(const Napi::CallbackInfo& info) {
   return call.start(frame, [&](auto picture, float* framed) { return framingPass(picture, framed, placement); });
 }
 
-/** (rgb, rgba) → the promise of the latter, filled. */
+/** (rgb, rgba or rgb bytes) → the promise of the latter, filled. */
 Napi::Value quantizeRgba(const Napi::CallbackInfo& info) {
   const auto rgb = info[0].As<Napi::Float32Array>();
-  auto rgba = info[1].As<Napi::Uint8Array>();
+  auto bytes = info[1].As<Napi::Uint8Array>();
   const size_t pixels = rgb.ElementLength() / 3;
-  if (rgba.ElementLength() != 4 * pixels) throw Napi::TypeError::New(info.Env(), "A pixel has four bytes");
-  Jobs::Request request{{quantizingPass(rgb.Data(), rgba.Data(), pixels)},
+  const bool alpha = bytes.ElementLength() == 4 * pixels;
+  if (!alpha && bytes.ElementLength() != 3 * pixels) {
+    throw Napi::TypeError::New(info.Env(), "A pixel has three or four bytes");
+  }
+  Jobs::Request request{{quantizingPass(rgb.Data(), bytes.Data(), pixels, alpha)},
                         [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
-  request.held.push_back(Napi::Persistent<Napi::Object>(rgba));
+  request.held.push_back(Napi::Persistent<Napi::Object>(bytes));
   request.held.push_back(Napi::Persistent<Napi::Object>(rgb));
   return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
 }
@@ -278,6 +294,14 @@ Napi::Value shrinkPicture(const Napi::CallbackInfo& info) {
   });
 }
 
+/** (samples, width, height) → the promise of the picture's tiles, each as the floats of `Tile`. */
+Napi::Value measureDetail(const Napi::CallbackInfo& info) {
+  const PictureCall call(info);
+  const size_t tiles = size_t(call.width / tileEdge) * (call.height / tileEdge);
+  return call.start(newPixels(call.env, tiles * sizeof(Tile) / sizeof(float)),
+                    [](auto picture, float* made) { return detailPass(picture, reinterpret_cast<Tile*>(made)); });
+}
+
 /** (length) → as many floats of any content. */
 Napi::Value newFrame(const Napi::CallbackInfo& info) {
   return newPixels(info.Env(), size_t(info[0].ToNumber().Int64Value()));
@@ -302,10 +326,12 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("correctionBetween", correctionBetween);
   add("findFaceLight", findFaceLight);
   add("warpFrame", warpFrame);
+  add("changeBackground", changeBackground);
   add("framePicture", framePicture);
   add("quantizeRgba", quantizeRgba);
   add("shrinkFrame", shrinkFrame);
   add("shrinkPicture", shrinkPicture);
+  add("measureDetail", measureDetail);
   add("newFrame", newFrame);
   add("freeMemory", freeMemory);
   add("readHeif", readHeif);

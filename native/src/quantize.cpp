@@ -6,7 +6,7 @@
 
 namespace pellux {
 
-Pass quantizingPass(const float* rgb, uint8_t* rgba, size_t pixels) {
+Pass quantizingPass(const float* rgb, uint8_t* quantized, size_t pixels, bool alpha) {
   constexpr size_t blockPixels = 1 << 16, stripPixels = 1024;
   return {int((pixels + blockPixels - 1) / blockPixels), [=](int block) {
             // One more byte, since each pixel is read as four.
@@ -20,7 +20,11 @@ Pass quantizingPass(const float* rgb, uint8_t* rgba, size_t pixels) {
                 const double value = from[i] * 255., low = value > 0 ? value : 0;
                 bytes[i] = uint8_t(int(std::nearbyint(low < 255 ? low : 255)));
               }
-              uint8_t* const to = rgba + 4 * start;
+              if (!alpha) {
+                std::memcpy(quantized + 3 * start, bytes, size_t(3) * count);
+                continue;
+              }
+              uint8_t* const to = quantized + 4 * start;
               for (int i = 0; i < count; i++) {
                 std::memcpy(to + 4 * i, bytes + 3 * i, 4);
                 to[4 * i + 3] = 255;

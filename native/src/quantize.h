@@ -5,7 +5,7 @@
 
 namespace pellux {
 
-/** Opaque bytes for screens and files: to the nearest value, halves to the even one. */
-Pass quantizingPass(const float* rgb, uint8_t* rgba, size_t pixels);
+/** Bytes for screens and files, opaque if they have an alpha: to the nearest value, halves to the even one. */
+Pass quantizingPass(const float* rgb, uint8_t* quantized, size_t pixels, bool alpha);
 
 }  // namespace pellux

@@ -15,6 +15,8 @@ import { serveAssets } from './asset-scheme';
 import { authHandlers } from './auth/handlers';
 import { createHeldSession } from './auth/held-session';
 import { cloudLinkHandlers } from './cloud-link/handlers';
+import { setCullingCacheDir } from './culling/analysis-cache';
+import { cullingHandlers } from './culling/handlers';
 import { warmUpDecodeChild } from './editor/decode-preview-process-host';
 import { exportHandlers } from './editor/export/handlers';
 import { editorHandlers } from './editor/handlers';
@@ -44,6 +46,7 @@ const shell = await openDesktopShell({ name: 'orvane-tavio', title: 'Orvane Tavi
 const logFolder = join(shell.folders.data, 'logs');
 keepLog(logFolder);
 applyPhotoSwitchMainCachePolicy(totalmem());
+setCullingCacheDir(join(shell.folders.cache, 'culling'));
 
 const thumbRegistry = new PhotoThumbRegistry();
 const thumbFolder = join(shell.folders.cache, 'thumbnails');
@@ -80,6 +83,7 @@ bridge.serve(editorHandlers(shell.folders, thumbFolder));
 bridge.serve(exportHandlers({ shell, push: bridge.push, photos: thumbRegistry }));
 bridge.serve(styleLutHandlers(shell));
 bridge.serve(aiRuntimeHandlers({ shell, logFolder }));
+bridge.serve(cullingHandlers(bridge));
 bridge.serve(authHandlers({ service, session, hosts, shell }));
 bridge.serve(cloudLinkHandlers({ service, session, shell, deviceId }));
 shell.onExit(turnsDone);

@@ -1,4 +1,5 @@
 import type { CullingCalibration } from './culling-preference';
+import type { Point } from './rect';
 
 export type CullingScene =
   | 'general'
@@ -141,12 +142,17 @@ export interface CullingBuckets extends Record<Exclude<CullingBucketId, 'faceBlu
 export interface CullingHealth {
   productVersion: string;
   faceBackend: 'yunet' | 'scrfd' | 'none';
+  /** What to call the detector, where another one of the same form serves. */
+  faceDetector?: string;
   mediapipeFaceAvailable: boolean;
   dinov2Available: boolean;
   /** Components to review before commercial use. */
   commercialBlockers: string[];
   engineModeDefault?: CullingEngineMode;
 }
+
+/** Another one for each change of the analysis. */
+export const CULLING_MODEL_VERSION = 'cull-1';
 
 export interface QualityMetrics {
   /** 0..1: about 0.02 for a well-exposed photo, 0.3 and more for a dark one. Overexposure has the same scale. */
@@ -180,6 +186,8 @@ export interface FaceAnalysis extends FaceGates {
   confidence: number;
   /** What measured the eyes; "heuristic" when absent. */
   eyeBackend?: 'heuristic' | 'mediapipe';
+  /** How well the faces lie in the frame, 0..1. */
+  framing?: number;
 }
 
 export interface FaceGates {
@@ -194,6 +202,8 @@ export interface EyeBlinkRequest {
 }
 
 export interface EyeBlinkFace {
+  /** The middle of the face in the picture, 0..1. */
+  place?: Point;
   /** 0..1, 1 being wide open. */
   eyeOpenness: number;
   smile: boolean;

@@ -18,12 +18,17 @@ export interface PreviewMemorySample {
 }
 
 /** Nearest rank: always one of the samples. */
-export function summarizeDurations(durations: readonly number[]): DurationSummary {
-  const sorted = [...durations].sort((a, b) => a - b);
-  const percentile = (percent: number) =>
-    sorted[clamp(Math.ceil((percent / 100) * sorted.length) - 1, 0, sorted.length - 1)] ?? 0;
-  return { count: sorted.length, p50: percentile(50), p95: percentile(95), max: sorted.at(-1) ?? 0 };
+export function percentileMs(samples: readonly number[], percent: number): number {
+  const sorted = [...samples].sort((a, b) => a - b);
+  return sorted[clamp(Math.ceil((percent / 100) * sorted.length) - 1, 0, sorted.length - 1)] ?? 0;
 }
+
+export const summarizeDurations = (durations: readonly number[]): DurationSummary => ({
+  count: durations.length,
+  p50: percentileMs(durations, 50),
+  p95: percentileMs(durations, 95),
+  max: percentileMs(durations, 100),
+});
 
 const GRADE_STAGE_TIMES = [
   'processSrgbMs',

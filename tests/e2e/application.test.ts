@@ -51,12 +51,10 @@ test('without a session there is the login page alone, and what is not built yet
   const missing = await app.page.evaluate(async () => ({
     health: await api.editor.aiHealth!(),
     autoColor: await api.editor.runAutoColor(),
-    refusal: await api.culling.defaultConfig().catch((error: Error) => error.message),
   }));
   expect(missing).toMatchObject({
     health: { available: true },
     autoColor: { ok: false, code: 'AI_MODEL_MISSING' },
-    refusal: expect.stringMatching(/^Error invoking remote method 'culling:defaultConfig': .*not available/),
   });
   await app.quit();
   await removeDataDir(app.dataDir);

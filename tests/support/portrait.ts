@@ -1,12 +1,15 @@
 import sharp from 'sharp';
 
 /** A person's photo without a person: drawn well enough for the face models. The face lies around the given place. */
-export function drawPortrait({ width = 1500, height = 1000, x = 900, y = 420 } = {}) {
+export function drawPortrait({ width = 1500, height = 1000, x = 900, y = 420, asleep = false } = {}) {
+  const open = `
+      <path d="M-34 5 Q0 -21 34 3 Q0 21 -34 5Z" fill="#fff" stroke="#4a2f22" stroke-width="4"/>
+      <circle r="13" fill="#3c2415"/>`;
+  const closed = '<path d="M-34 5 Q0 20 34 3" fill="none" stroke="#4a2f22" stroke-width="5"/>';
   const eye = (side: number) => `
     <g transform="translate(${68 * side} -25) scale(${side} 1)">
       <path d="M-40 -37 Q0 -67 42 -41 L40 -31 Q0 -51 -38 -29Z" fill="#3b2a20"/>
-      <path d="M-34 5 Q0 -21 34 3 Q0 21 -34 5Z" fill="#fff" stroke="#4a2f22" stroke-width="4"/>
-      <circle r="13" fill="#3c2415"/>
+      ${asleep ? closed : open}
     </g>`;
   const svg = `
     <svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">

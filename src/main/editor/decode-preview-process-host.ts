@@ -1,20 +1,25 @@
 import type { DecodedPreview } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
 import { errorOf } from '#shared/error-message';
+import type { PixelRect } from '#shared/preview-inspect-tiles';
 import { builtProgram } from '../built-program';
-import { decodePreviewSource } from './decode-preview';
+import { decodePreviewSource, decodeRegionSamples } from './decode-preview';
+import type { StoredRegion } from './decode/photo-codec';
 import { startPreviewDecoder } from './decode/preview-decoder';
 
 export interface DecodeRequest {
   id: number;
   sourcePath: string;
-  longEdge: number;
+  longEdge?: number;
   options?: RawDecodeOptions;
+  /** Nothing but this part of the upright photo, in its full size. */
+  region?: PixelRect;
 }
 
+type PreviewReply = { id: number; ok: true; rgb: Uint8Array } & Omit<DecodedPreview, 'rgb'>;
+type RegionReply = { id: number; ok: true } & StoredRegion;
 export type DecodeReply =
-  | ({ id: number; ok: true; rgb: Uint8Array } & Omit<DecodedPreview, 'rgb'>)
-  | { id: number; ok: false; error: string; code?: string };
+  PreviewReply | RegionReply | { id: number; ok: false; error: string; code?: string };
 
 export interface DecodeChildEvents {
   spawn: [];
@@ -45,7 +50,7 @@ export const isDecodePreviewWorkerCrash = (error: unknown): boolean =>
 class EndedBySignal extends Error {}
 
 interface Outstanding {
-  resolve(decoded: DecodedPreview): void;
+  resolve(reply: PreviewReply | RegionReply): void;
   reject(error: Error): void;
   timer: NodeJS.Timeout;
 }
@@ -63,7 +68,7 @@ export function createDecodeHost(startChild: () => DecodeChildProcessLike, decod
   let lastId = 0;
 
   interface Link {
-    request(...args: Parameters<DecodeHere>): Promise<DecodedPreview>;
+    request<Reply extends PreviewReply | RegionReply>(what: Omit<DecodeRequest, 'id'>): Promise<Reply>;
     end(reason: string): void;
   }
 
@@ -92,8 +97,7 @@ export function createDecodeHost(startChild: () => DecodeChildProcessLike, decod
     child.on('message', (reply) => {
       const request = take(reply.id);
       if (!reply.ok) return request?.reject(errorOf({ message: reply.error, code: reply.code }));
-      const { id: _id, ok: _ok, rgb, ...decoded } = reply;
-      request?.resolve({ ...decoded, rgb: viewOf(rgb) });
+      request?.resolve(reply);
     });
     child.on('exit', (code, signal) => {
       const text = `decode-preview worker exited unexpectedly (${signal ?? `code ${code}`})`;
@@ -105,8 +109,8 @@ export function createDecodeHost(startChild: () => DecodeChildProcessLike, decod
     });
 
     const link: Link = {
-      request: (sourcePath, longEdge, options) =>
-        new Promise((resolve, reject) => {
+      request: <Reply>(what: Omit<DecodeRequest, 'id'>) =>
+        new Promise<Reply>((resolve, reject) => {
           const id = ++lastId;
           const timer = setTimeout(() => {
             take(id)!.reject(new Error(`decode-preview worker timed out after ${TIMEOUT_MS}ms`));
@@ -114,9 +118,9 @@ export function createDecodeHost(startChild: () => DecodeChildProcessLike, decod
             forget();
             child.kill();
           }, TIMEOUT_MS);
-          outstanding.set(id, { resolve, reject, timer });
+          outstanding.set(id, { resolve: resolve as Outstanding['resolve'], reject, timer });
           busy.add(link);
-          child.postMessage({ id, sourcePath, longEdge: longEdge!, ...(options && { options }) });
+          child.postMessage({ id, ...what });
         }),
       end(reason) {
         child.kill();
@@ -126,11 +130,17 @@ export function createDecodeHost(startChild: () => DecodeChildProcessLike, decod
     return link;
   }
 
+  async function decodeIn(link: Link, ...[sourcePath, longEdge, options]: Parameters<DecodeHere>) {
+    const what = { sourcePath, longEdge, ...(options && { options }) };
+    const { id: _id, ok: _ok, rgb, ...decoded } = await link.request<PreviewReply>(what);
+    return { ...decoded, rgb: viewOf(rgb) };
+  }
+
   /** Another photo may have ended the child both shared. Whichever ends one of its own is at fault. */
   async function decodeAlone(...args: Parameters<DecodeHere>) {
     const link = openLink();
     try {
-      return await link.request(...args);
+      return await decodeIn(link, ...args);
     } catch (error) {
       if (!(error instanceof EndedBySignal)) throw error;
       throw new Error(`照片文件已损坏，解码中断（${error.message}）`, { cause: error });
@@ -152,12 +162,16 @@ export function createDecodeHost(startChild: () => DecodeChildProcessLike, decod
     async decode(...args: Parameters<DecodeHere>): Promise<DecodedPreview> {
       try {
         shared ??= openLink();
-        return await shared.request(...args);
+        return await decodeIn(shared, ...args);
       } catch (error) {
         if (!decodeHere || !isDecodePreviewWorkerCrash(error)) throw error;
         console.warn(`[editor] ${(error as Error).message}`);
         return error instanceof EndedBySignal ? decodeAlone(...args) : decodeHere(...args);
       }
+    },
+    decodeRegion(sourcePath: string, region: PixelRect): Promise<StoredRegion> {
+      shared ??= openLink();
+      return shared.request<RegionReply>({ sourcePath, region });
     },
     /** An idle child stays. */
     cancel() {
@@ -176,5 +190,6 @@ const program = builtProgram('decode-preview-worker.js');
 const host = program ? createDecodeHost(() => startPreviewDecoder(program), decodePreviewSource) : null;
 
 export const decodePreviewSourceIsolated = host?.decode ?? decodePreviewSource;
+export const decodeRegionIsolated = host?.decodeRegion ?? decodeRegionSamples;
 export const cancelDecodeInFlight = () => host?.cancel();
 export const warmUpDecodeChild = () => host?.warmUp();

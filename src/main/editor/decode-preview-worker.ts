@@ -1,6 +1,6 @@
 import { failureOf } from '#shared/error-message';
 import { FRAMES_FD } from '../fork-program';
-import { decodeSamples, previewCap } from './decode-preview';
+import { decodeRegionSamples, decodeSamples, previewCap } from './decode-preview';
 import { writeSamples } from './decode/frame-exchange';
 import type { WorkerReply, WorkerRequest } from './decode/preview-decoder';
 
@@ -8,10 +8,12 @@ import type { WorkerReply, WorkerRequest } from './decode/preview-decoder';
 process.on('message', (message) => void answer(message as WorkerRequest));
 process.on('disconnect', () => process.exit());
 
-async function answer({ id, slot, sourcePath, longEdge, options }: WorkerRequest) {
+async function answer({ id, slot, sourcePath, longEdge, options, region }: WorkerRequest) {
   let reply: WorkerReply;
   try {
-    const { samples, ...decoded } = await decodeSamples(sourcePath, previewCap(longEdge), options);
+    const { samples, ...decoded } = region
+      ? await decodeRegionSamples(sourcePath, region)
+      : await decodeSamples(sourcePath, previewCap(longEdge), options);
     reply = { id, ok: true, ...decoded, sampleBytes: await writeSamples(FRAMES_FD + slot, samples) };
   } catch (error) {
     const { message, code } = failureOf(error);

@@ -6,10 +6,11 @@ import {
   RAW_DECODE_DEFAULTS,
   type RawDecodeOptions,
 } from '#shared/editor-types';
-import { isRawFile } from '#shared/photo-files';
+import { compose, translation } from '#shared/affine-map';
+import { inspectSourceAllowsRegionDecode } from '#shared/inspect-overlay';
 import type { PixelRect } from '#shared/preview-inspect-tiles';
 import type { Size } from '#shared/rect';
-import { readRawPreview } from '#pellux-native';
+import { framePicture, readRawPreview } from '#pellux-native';
 import { needMemory } from '../free-memory';
 import { decodeRawSource } from './decode-raw';
 import {
@@ -17,11 +18,11 @@ import {
   openJpeg,
   openPhoto,
   isCameraFile,
-  readPixels,
+  readRegion,
   readSamples,
   sizeOfPhoto,
-  type Pixels,
   type Samples,
+  type StoredRegion,
 } from './decode/photo-codec';
 import { readRawEmbeddedPreview } from './decode/raw-embedded-preview';
 
@@ -137,13 +138,25 @@ async function decodeEmbedded(sourcePath: string, longEdge: number): Promise<Dec
   }
 }
 
-/** A RAW file has no part that could be developed alone. */
-export const inspectSourceAllowsRegionDecode = (sourcePath: string) => !isRawFile(sourcePath);
+export { inspectSourceAllowsRegionDecode };
+
+export async function decodeRegionSamples(sourcePath: string, region: PixelRect): Promise<StoredRegion> {
+  if (!inspectSourceAllowsRegionDecode(sourcePath)) throw new Error('RAW 照片不支持局部解码');
+  return explained(openPhoto(sourcePath).then((photo) => readRegion(photo, region)));
+}
 
 /** The rectangle of the upright picture, the same as if it were cut from the full decode. */
-export async function decodeImageRegion(sourcePath: string, region: PixelRect): Promise<Pixels> {
-  if (!inspectSourceAllowsRegionDecode(sourcePath)) throw new Error('RAW 照片不支持局部解码');
-  return explained(openPhoto(sourcePath).then((photo) => readPixels(photo, { region })));
+export async function decodeImageRegion(sourcePath: string, region: PixelRect): Promise<DecodedPreview> {
+  const { samples, toUpright, ...stored } = await decodeRegionSamples(sourcePath, region);
+  const { x, y, width, height } = region;
+  const toFrame = compose(toUpright, translation(-x, -y));
+  const placement = { frameWidth: width, frameHeight: height, toFrame };
+  return {
+    width,
+    height,
+    rgb: await framePicture(samples, stored.width, stored.height, placement),
+    raw: null,
+  };
 }
 
 /** Upright and in full resolution; the fallback for a file that can't be read. */

@@ -6,6 +6,8 @@ import { packFrame, packedLength } from '#shared/packed-frame';
 import type { ShellFolders } from '#shell/port';
 import { reportAiFailure } from '../ai/report-failure';
 import { editPresetHandlers } from './edit-presets';
+import { endInspectWork } from './inspect/paint-view';
+import { handleGradeInspectViewportIpc } from './inspect-tile-grade';
 import { configureMatteDiskCache } from './matte-disk-cache';
 import { photoEditFolder } from './photo-edit-cache';
 import { photoEditHandlers } from './photo-edit-handlers';
@@ -30,6 +32,8 @@ export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
     'editor:setRawLensCorrect': session.setRawLensCorrect,
     'editor:setRawDenoiseMode': session.setRawDenoiseMode,
     async 'editor:renderPreview'(params, request) {
+      // The sharp piece would show the edit of before, and the hand must not wait for it.
+      if (request?.previewPass === 'drag') endInspectWork();
       const { pixels, ...frame } = await session.renderPreview(params, request);
       if (frame.previewPass !== 'drag') return { ...frame, pixels };
       const { width, height } = frame;
@@ -39,6 +43,7 @@ export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
       freeMemory(pixels.buffer);
       return { ...frame, packed: dragFrame };
     },
+    'editor:gradeInspectViewport': handleGradeInspectViewportIpc,
     'editor:renderOriginalPreview': session.renderOriginalPreview,
     'editor:releaseHighResPreviewCaches': session.releaseHighResPreviewCaches,
     'editor:setSkinAlpha': session.setSkinAlpha,

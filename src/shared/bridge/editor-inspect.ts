@@ -1,8 +1,6 @@
-import type { InspectViewportRequest, InspectViewportResult } from '../inspect-overlay';
+import type { SentInspectRequest, SentInspectResult } from '../inspect-overlay';
 import { optional, request } from './entry';
 
 export const editorInspect = {
-  gradeInspectViewport: optional(
-    request<InspectViewportResult>()((viewport: InspectViewportRequest) => [viewport]),
-  ),
+  gradeInspectViewport: optional(request<SentInspectResult>()((viewport: SentInspectRequest) => [viewport])),
 };

@@ -1,5 +1,6 @@
 import { open } from 'node:fs/promises';
 import sharp, { type Sharp } from 'sharp';
+import { compose, invert, mapRect, translation, type AffineMap } from '#shared/affine-map';
 import { isRawFile } from '#shared/photo-files';
 import type { PixelRect } from '#shared/preview-inspect-tiles';
 import type { Size } from '#shared/rect';
@@ -10,14 +11,7 @@ import { SIGNATURE_BYTES, sniffImageKindFromBytes, type ImageKind } from '../../
 // The codec library remembers pictures by path, and would answer the old one for a file that has changed.
 sharp.cache(false);
 
-export interface Pixels {
-  width: number;
-  height: number;
-  /** Interleaved, sRGB-encoded, 0..1. */
-  rgb: Float32Array;
-}
-
-/** The same as the codec library reads them: the whole range of the integers means 0 to 1. */
+/** Three of each pixel, sRGB-encoded: the whole range of the integers means 0 to 1. */
 export interface Samples {
   width: number;
   height: number;
@@ -62,57 +56,80 @@ export async function isCameraFile(sourcePath: string): Promise<boolean> {
   return kind === undefined || kind === 'tif';
 }
 
-interface ReadOptions {
-  longEdge?: number;
-  region?: PixelRect;
-}
-
-export async function readPixels(photo: Sharp, options?: ReadOptions): Promise<Pixels> {
-  const read = await readSamples(photo, options);
-  return { width: read.width, height: read.height, rgb: await floatsOf(read) };
-}
-
 export const floatsOf = async ({ samples, width, height }: Samples): Promise<Float32Array> =>
   samples instanceof Float32Array ? samples : framePicture(samples, width, height);
 
-/** Upright, in sRGB, without alpha; the whole picture or a part of it, scaled down to the long edge. */
+/** Upright, in sRGB, without alpha; scaled down to the long edge. */
 export async function readSamples(
   photo: Sharp,
-  { longEdge = Infinity, region }: ReadOptions = {},
+  { longEdge = Infinity } = {},
 ): Promise<Samples & { source: Size }> {
   const { autoOrient: size, hasAlpha, depth } = await photo.metadata();
   const deep = depth !== 'uchar';
   const shrinks = Math.max(size.width, size.height) > longEdge;
   // They go to another process, where they are once more.
-  if (!shrinks && !region) await needMemory(2 * 3 * (deep ? 2 : 1) * size.width * size.height);
+  if (!shrinks) await needMemory(2 * 3 * (deep ? 2 : 1) * size.width * size.height);
 
-  let picture = photo.clone().autoOrient();
-  if (region) {
-    const { x, y, width, height } = region;
-    picture = picture.extract({ left: x, top: y, width, height });
-  }
-  const toSamples = (image: Sharp) =>
-    image
-      .toColourspace(deep ? 'rgb16' : 'srgb')
-      .removeAlpha()
-      .raw({ depth: deep ? 'ushort' : 'uchar' })
-      .toBuffer({ resolveWithObject: true });
+  const picture = photo.clone().autoOrient();
+  const toSamples = (image: Sharp) => rawSamples(image, deep);
   const shrink = (image: Sharp) =>
     image.resize({ width: longEdge, height: longEdge, fit: 'inside', kernel: 'cubic' });
-
-  const asSamples = (data: Buffer) =>
-    deep ? new Uint16Array(data.buffer, data.byteOffset, data.length / 2) : data;
 
   let read;
   if (shrinks && hasAlpha) {
     // Scaled together with its alpha, a picture would lose the colours of what is transparent.
-    const { data, info } = await toSamples(picture);
-    const { width, height } = info;
-    read = await toSamples(shrink(sharp(asSamples(data), { raw: { width, height, channels: 3 } })));
+    const { width, height, samples } = await toSamples(picture);
+    read = await toSamples(shrink(sharp(samples, { raw: { width, height, channels: 3 } })));
   } else {
     read = await toSamples(shrinks ? shrink(picture) : picture);
   }
 
-  const { data, info } = read;
-  return { width: info.width, height: info.height, samples: asSamples(data), source: size };
+  return { ...read, source: size };
+}
+
+async function rawSamples(image: Sharp, deep: boolean): Promise<Samples> {
+  const { data, info } = await image
+    .toColourspace(deep ? 'rgb16' : 'srgb')
+    .removeAlpha()
+    .raw({ depth: deep ? 'ushort' : 'uchar' })
+    .toBuffer({ resolveWithObject: true });
+  const samples = deep ? new Uint16Array(data.buffer, data.byteOffset, data.length / 2) : data;
+  return { width: info.width, height: info.height, samples };
+}
+
+/** A part of a photo, lying as it is stored: to turn it while it is cut costs several times as much. */
+export interface StoredRegion extends Samples {
+  /** From its pixels to those of the upright photo. */
+  toUpright: AffineMap;
+}
+
+/** The region of the upright photo. */
+export async function readRegion(photo: Sharp, region: PixelRect): Promise<StoredRegion> {
+  const { width, height, orientation = 1, depth } = await photo.metadata();
+  const toUpright = uprightMap(orientation, { width, height });
+  const stored = mapRect(invert(toUpright), region);
+  const { x: left, y: top } = stored;
+  const part = photo.clone().extract({ left, top, width: stored.width, height: stored.height });
+  return {
+    ...(await rawSamples(part, depth !== 'uchar')),
+    toUpright: compose(translation(left, top), toUpright),
+  };
+}
+
+/** By EXIF's numbers from 1: to where a step to the right and one down lead in the upright photo. */
+const UPRIGHT = [
+  [1, 0, 0, 1],
+  [-1, 0, 0, 1],
+  [-1, 0, 0, -1],
+  [1, 0, 0, -1],
+  [0, 1, 1, 0],
+  [0, 1, -1, 0],
+  [0, -1, -1, 0],
+  [0, -1, 1, 0],
+] as const;
+
+function uprightMap(orientation: number, { width, height }: Size): AffineMap {
+  const [a, b, c, d] = UPRIGHT[orientation - 1] ?? UPRIGHT[0];
+  const start = (across: number, down: number) => (across < 0 ? width : 0) + (down < 0 ? height : 0);
+  return { a, b, c, d, e: start(a, c), f: start(b, d) };
 }

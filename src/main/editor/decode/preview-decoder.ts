@@ -13,9 +13,11 @@ export interface WorkerRequest extends DecodeRequest {
   /** Where in the shared frames the answer goes. */
   slot: number;
 }
-type FrameReply = Extract<DecodeReply, { ok: true }>;
-export type WorkerReply =
-  (Omit<FrameReply, 'rgb'> & { sampleBytes: number }) | Exclude<DecodeReply, FrameReply>;
+/** The samples themselves lie in the slot. */
+type InSlot<Reply> = Reply extends { ok: true }
+  ? Omit<Reply, 'rgb' | 'samples'> & { sampleBytes: number }
+  : Reply;
+export type WorkerReply = InSlot<DecodeReply>;
 
 /** Far more than the page asks for. */
 const MAX_AT_ONCE = 16;
@@ -47,6 +49,7 @@ export function startPreviewDecoder(program: string): DecodeChildProcessLike {
       const { width, height } = decoded;
       // As small as they come: in floats, the way here would take longer than the decode.
       const samples = await frames.read(slot, 3 * width * height, sampleBytes);
+      if ('toUpright' in decoded) return void events.emit('message', { ...decoded, samples });
       const rgb = await floatsOf({ samples, width, height });
       events.emit('message', { ...decoded, rgb: new Uint8Array(rgb.buffer, rgb.byteOffset, rgb.byteLength) });
     } catch (error) {

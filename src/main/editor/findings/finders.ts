@@ -1,6 +1,7 @@
 import type { FindingKinds, FindingName, Findings } from '#shared/findings';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { SETTLE_PREVIEW_LONG_EDGE } from '#shared/preview-quality';
+import { backdrop } from './backdrop';
 import { bareSkin, skinRetouch } from './bare-skin';
 import { darkCircles, neckLines, shine } from './face-light';
 import { clothing, faceBoxes, faceGroups, parts, person, skin } from './people';
@@ -33,4 +34,5 @@ export const finders: { [Name in FindingName]?: Finder<Name> } = {
   neckLines,
   clothing,
   sky,
+  backdrop,
 };

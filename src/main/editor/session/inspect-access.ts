@@ -9,6 +9,14 @@ const ofPhoto = <Part>(sourcePath: string, part: (session: Session) => Part): Pa
   return session?.sourcePath === sourcePath ? part(session) : null;
 };
 
+/** What the preview is made with. A photo with AI colour starts from another picture than its file. */
+export const inspectPhotoForSource = (sourcePath: string) =>
+  ofPhoto(sourcePath, ({ sourceSize, findings, autoColorBase }) => ({
+    sourceSize,
+    findings: findings.known,
+    hasAutoColor: autoColorBase !== null,
+  }));
+
 /** The revision changes with every mask. */
 export const inspectGlobalMasksForSource = (sourcePath: string) =>
   ofPhoto(sourcePath, ({ findings }): InspectGlobalMasks & { revision: string } => {

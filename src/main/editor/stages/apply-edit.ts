@@ -55,9 +55,10 @@ export async function applyEdit(
     break;
   }
 
+  for (const stage of STAGES.slice(next)) if (stage.hasWork(params)) stage.prepare?.(params, context);
   for (const stage of STAGES.slice(next)) {
     context.signal?.throwIfAborted();
-    if (stage.hasWork(params) && !isWithoutSubject(stage, params, context)) {
+    if (isAtWork(stage, params, context)) {
       const { rgb: before, owned } = frame;
       const start = performance.now();
       const {
@@ -88,6 +89,16 @@ export async function applyEdit(
   const skipped = new Set(STAGES.slice(0, next).map(({ name }) => name));
   return { ...frame, ...told, times, metrics, skipped };
 }
+
+/** How many pixels of the frame the edit looks beyond those that it writes. */
+export const reachOfEdit = (params: Partial<ProcessParams>, context: RenderContext): number =>
+  STAGES.filter((stage) => isAtWork(stage, params, context)).reduce(
+    (sum, stage) => sum + stage.reach(params, context),
+    0,
+  );
+
+const isAtWork = (stage: StageEntry, params: Partial<ProcessParams>, context: RenderContext) =>
+  stage.hasWork(params) && !isWithoutSubject(stage, params, context);
 
 /** Nothing that the stage works on is in the picture. */
 function isWithoutSubject(stage: StageEntry, params: Partial<ProcessParams>, { findings }: RenderContext) {

@@ -20,13 +20,27 @@ export async function stageCacheKeys(
   let key = identityOf(picture);
   for (const stage of STAGES.slice(0, cachedUpTo)) {
     if (stage.hasWork(params)) {
-      const findings = stage.needs(params).map((name) => identityOf(context.findings[name]));
-      const others = await stage.reads?.(params, context);
-      key += `\n${JSON.stringify([ownParams(stage.name, params), findings, others])}`;
+      key += `\n${JSON.stringify([ownParams(stage.name, params), ...(await readBeside(stage, params, context))])}`;
     }
     if (stage.cached) keys.set(stage.name, key);
   }
   return keys;
+}
+
+/** What a stage works with beside its frame and its own parameters. */
+async function readBeside(
+  stage: (typeof STAGES)[number],
+  params: Partial<ProcessParams>,
+  context: RenderContext,
+): Promise<unknown[]> {
+  const findings = stage.needs(params).map((name) => identityOf(context.findings[name]));
+  return [findings, await stage.reads?.(params, context)];
+}
+
+/** Another one when the same parameters would give another picture. */
+export async function editRevision(params: Partial<ProcessParams>, context: RenderContext): Promise<string> {
+  const working = STAGES.filter((stage) => stage.hasWork(params));
+  return JSON.stringify(await Promise.all(working.map((stage) => readBeside(stage, params, context))));
 }
 
 export interface CachedOutput {

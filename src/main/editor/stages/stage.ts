@@ -66,6 +66,8 @@ export interface Stage {
   reach(params: Partial<ProcessParams>, context: RenderContext): number;
   /** On what its output depends beside its frame, its own parameters and the findings that it needs. */
   reads?(params: Partial<ProcessParams>, context: RenderContext): unknown;
+  /** Begins what needs no pixels, while earlier stages are at work. */
+  prepare?(params: Partial<ProcessParams>, context: RenderContext): void;
   run(frame: StageFrame, params: Partial<ProcessParams>, context: RenderContext): Promise<StageResult>;
 }
 

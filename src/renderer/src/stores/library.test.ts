@@ -138,11 +138,13 @@ test('undoing culling marks leaves alone what was marked by hand since', () => {
     ({ photoId, buckets: [bucket], score: 1 }) as unknown as CullingDecision;
   library.setRating('a', 2);
   const options = { keepManualMarks: false };
-  expect(library.applyCullingMarks([decide('a', 'blurry'), decide('b', 'aiPick')], options)).toBe(2);
+  const decisions = [decide('a', 'blurry'), decide('b', 'aiPick'), decide('d', 'blurry')];
+  expect(library.applyCullingMarks(decisions, options)).toBe(3);
   expect(library.markFor('b')).toMatchObject({ rating: 5, flag: 'pick' });
   library.setRating('c', 4);
+  library.setRating('d', 3);
   expect(library.undoCullingMarks()).toBe(true);
-  expect(['a', 'b', 'c'].map((id) => library.markFor(id).rating)).toEqual([2, 0, 4]);
+  expect(['a', 'b', 'c', 'd'].map((id) => library.markFor(id).rating)).toEqual([2, 0, 4, 3]);
   expect(library.undoCullingMarks()).toBe(false);
 });
 

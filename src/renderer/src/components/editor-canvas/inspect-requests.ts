@@ -50,6 +50,8 @@ export function useInspectRequests(view: InspectView) {
       () => editor.zoomMode,
       () => editor.zoomPercent,
       () => view.shown.value?.geometry,
+      // A new frame is mostly one of a new edit.
+      () => editor.previewImageData,
       () => editor.previewPaintEpoch,
       view.cropToolOpen,
       view.compareEnabled,

@@ -1,18 +1,96 @@
-import type { FaceReshapePersonGroup, FaceReshapeScopeParams } from '#shared/process-params';
+import {
+  extractFaceGroupTags,
+  extractFaceReshapeParams,
+  extractPerFaceReshape,
+  extractPerGroupReshape,
+  isFaceReshapePersonGroup,
+  mergeFaceGroupTags,
+  type FaceReshapePersonGroup,
+  type FaceReshapeProcessParams,
+  type ProcessParams,
+} from '#shared/process-params';
+import { failureText } from '../../lib/failure-text';
+import { counters, sameNavigation } from './counters';
+import { flushCurrentPhotoEdits } from './edit-cache';
+import { syncPortraitCachesToMain } from './portrait-session';
+import { renderOnceMore } from './render';
 import { state } from './state';
 
-// Faces have no groups yet.
+// A face or a group that gets sliders of its own begins with what it showed.
 
-export async function ensureAutoFaceGroupTags() {}
-
-export function ensurePerFaceReshapeSeed(
-  _faceIndex: number,
-): NonNullable<FaceReshapeScopeParams['perFaceReshape']> {
-  return state.params?.perFaceReshape ?? {};
+export function ensurePerFaceReshapeSeed(faceIndex: number): Record<string, FaceReshapeProcessParams> {
+  const params = state.params ?? {};
+  return { [faceIndex]: extractFaceReshapeParams(params), ...extractPerFaceReshape(params) };
 }
 
 export function ensurePerGroupReshapeSeed(
-  _group: FaceReshapePersonGroup,
-): NonNullable<FaceReshapeScopeParams['perGroupReshape']> {
-  return state.params?.perGroupReshape ?? {};
+  group: FaceReshapePersonGroup,
+): Partial<Record<FaceReshapePersonGroup, FaceReshapeProcessParams>> {
+  const params = state.params ?? {};
+  return { [group]: extractFaceReshapeParams(params), ...extractPerGroupReshape(params) };
+}
+
+type Tags = Record<string, FaceReshapePersonGroup>;
+
+/** Finds out whose face is whose, where nobody has told. */
+export async function ensureAutoFaceGroupTags() {
+  const { faceGeoms, params } = state;
+  if (!faceGeoms?.length || !params || !api.editor.classifyFaceGroups || !counters.previewSessionId) return;
+  const tags = extractFaceGroupTags(params);
+  if (faceGeoms.every((_, index) => tags?.[index])) return tell('ready');
+
+  const current = sameNavigation();
+  tell('running');
+  try {
+    let found = await classify();
+    if (!current()) return;
+    if (isEmpty(found)) {
+      // The session may not know the faces yet.
+      await syncPortraitCachesToMain();
+      if (!current()) return;
+      found = await classify();
+      if (!current()) return;
+    }
+    if (isEmpty(found)) return tell('error', '自动识别未返回结果');
+    adopt(found);
+    tell('ready');
+    flushCurrentPhotoEdits();
+    if (groupsDecide(state.params!)) await renderOnceMore();
+  } catch (failure) {
+    if (!current()) return;
+    console.warn('[editor] telling faces apart failed:', failure);
+    tell('error', failureText(failure, '未知错误'));
+  }
+}
+
+const isEmpty = (tags: Tags) => Object.keys(tags).length === 0;
+
+async function classify(): Promise<Tags> {
+  try {
+    return (await api.editor.classifyFaceGroups!(counters.previewSessionId ?? undefined)) ?? {};
+  } catch (failure) {
+    if (/no active preview session|faceGeoms/i.test(String(failure))) return {};
+    throw failure;
+  }
+}
+
+/** It is no change of the user's: to step back must not forget it. */
+function adopt(found: Tags) {
+  const withTags = <Step extends { params: ProcessParams }>(step: Step): Step => ({
+    ...step,
+    params: { ...step.params, faceGroupTags: mergeFaceGroupTags(step.params.faceGroupTags, found) },
+  });
+  state.params = withTags({ params: state.params! }).params;
+  state.undoStack = state.undoStack.map(withTags);
+  state.redoStack = state.redoStack.map(withTags);
+  if (state.pendingUndoBase) state.pendingUndoBase = withTags(state.pendingUndoBase);
+}
+
+/** Whether a group says which faces are reshaped, or how. */
+const groupsDecide = (params: ProcessParams) =>
+  isFaceReshapePersonGroup(params.reshapeTarget) || extractPerGroupReshape(params) !== null;
+
+function tell(status: typeof state.faceGroupTagStatus, error: string | null = null) {
+  state.faceGroupTagStatus = status;
+  state.faceGroupTagError = error;
 }

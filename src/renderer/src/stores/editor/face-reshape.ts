@@ -1,31 +1,147 @@
-import type {
-  FaceReshapePersonGroup,
-  FaceReshapeProcessParams,
-  FaceReshapeTarget,
+import { largestFaceIndex } from '#shared/face-geom';
+import { isFaceShapePresetId, resolveFaceShapePresetValues } from '#shared/face-shape-presets';
+import {
+  clearFaceReshapeKeysAcrossScopes,
+  faceIndicesForGroup,
+  isFaceReshapePersonGroup,
+  type FaceReshapeKey,
+  type FaceReshapePersonGroup,
+  type FaceReshapeProcessParams,
+  type FaceReshapeTarget,
 } from '#shared/process-params';
+import { GROUP_WORDS } from '../../lib/person-groups';
+import { changeEditAsStep, changeParamsWhileMoving } from './change-edit';
+import { sameNavigation } from './counters';
+import { ensureAutoFaceGroupTags, ensurePerFaceReshapeSeed, ensurePerGroupReshapeSeed } from './face-groups';
+import { liveParams } from './live-edit';
+import { ensureFaceGeoms } from './portrait';
+import { state } from './state';
+import { scheduleClearSyncStatus } from './status-line';
 
-type SliderKey = keyof FaceReshapeProcessParams;
+const isFace = (index: number) => index >= 0 && index < (state.faceGeoms?.length ?? 0);
+const isGroupEmpty = (group: FaceReshapePersonGroup) =>
+  faceIndicesForGroup(state.params!, group, state.faceGeoms?.length ?? 0).length === 0;
 
-// Faces can't be reshaped one by one or by group yet: no control calls these.
+/** Whom the sliders act on. */
+export async function setFaceReshapeTarget(target: FaceReshapeTarget) {
+  const params = liveParams();
+  if (!params) return;
+  if (target === 'all') {
+    changeParamsWhileMoving({ reshapeTarget: 'all', reshapeFaceIndex: null });
+  } else if (isFaceReshapePersonGroup(target)) {
+    const perGroupReshape = ensurePerGroupReshapeSeed(target);
+    changeParamsWhileMoving({ reshapeTarget: target, reshapeFaceIndex: null, perGroupReshape });
+    await ensureFaceGroupScopeReady(target);
+  } else {
+    const faces = state.faceGeoms ?? [];
+    const face = faces.length > 0 ? (params.reshapeFaceIndex ?? largestFaceIndex(faces)) : null;
+    if (face === null) changeParamsWhileMoving({ reshapeTarget: 'face', reshapeFaceIndex: null });
+    else chooseFace(face);
+    await ensureFaceGeoms();
+  }
+}
 
-export async function setFaceReshapeTarget(_target: FaceReshapeTarget) {}
+const chooseFace = (index: number) =>
+  changeParamsWhileMoving({
+    reshapeTarget: 'face',
+    reshapeFaceIndex: index,
+    perFaceReshape: ensurePerFaceReshapeSeed(index),
+  });
 
-export async function ensureFaceGroupScopeReady(_group: FaceReshapePersonGroup) {}
+/** Sliders for a group that has nobody in it would seem broken. */
+export async function ensureFaceGroupScopeReady(group: FaceReshapePersonGroup) {
+  const current = sameNavigation();
+  const look = async (force: boolean) => {
+    await ensureFaceGeoms({ force });
+    if (current()) await ensureAutoFaceGroupTags();
+    return current() && state.params !== null;
+  };
+  if (!(await look(false))) return;
+  if (isGroupEmpty(group) && (state.faceGeoms?.length ?? 0) <= 1 && !(await look(true))) return;
+  if (!isGroupEmpty(group)) return;
+  hint(`未识别到「${GROUP_WORDS[group]}」脸 — 请点画面人脸框改标后再调美型（否则对比无变化）`, 6000);
+}
 
-export function pickFaceForReshape(_faceIndex: number) {}
+function hint(message: string, shownMs: number) {
+  state.faceIdOverlayOpen = true;
+  state.syncStatusMessage = message;
+  scheduleClearSyncStatus(shownMs);
+}
 
-export function tagFaceForReshapeGroup(_faceIndex: number, _group?: FaceReshapePersonGroup) {}
+export function pickFaceForReshape(faceIndex: number) {
+  if (isFace(faceIndex)) chooseFace(faceIndex);
+}
 
-export function handleFaceReshapePick(_faceIndex: number) {}
+export function tagFaceForReshapeGroup(faceIndex: number, group?: FaceReshapePersonGroup) {
+  const target = group ?? state.params?.reshapeTarget;
+  if (isFaceReshapePersonGroup(target)) tag(faceIndex, target, { reshapeTarget: target });
+}
 
-export async function toggleFaceIdOverlay() {}
+function tag(faceIndex: number, group: FaceReshapePersonGroup, scope = {}) {
+  if (!isFace(faceIndex)) return;
+  changeParamsWhileMoving({
+    faceGroupTags: { ...state.params?.faceGroupTags, [faceIndex]: group },
+    perGroupReshape: ensurePerGroupReshapeSeed(group),
+    ...scope,
+  });
+}
 
-export function handleFaceIdPick(_faceIndex: number) {}
+export function handleFaceReshapePick(faceIndex: number) {
+  if (isFaceReshapePersonGroup(state.params?.reshapeTarget)) tagFaceForReshapeGroup(faceIndex);
+  else pickFaceForReshape(faceIndex);
+}
 
-export function setFaceGroupTagForIndex(_faceIndex: number, _group: FaceReshapePersonGroup) {}
+/** The boxes around the faces, which one can press. */
+export async function toggleFaceIdOverlay() {
+  state.faceIdSelectedIndex = null;
+  state.faceIdOverlayOpen = !state.faceIdOverlayOpen;
+  if (!state.faceIdOverlayOpen) return;
+  const current = sameNavigation();
+  await ensureFaceGeoms({ force: true });
+  if (current()) await ensureAutoFaceGroupTags();
+}
 
-export function setFaceReshapeParam(_key: SliderKey, _value: number) {}
+export function handleFaceIdPick(faceIndex: number) {
+  if (!state.faceIdOverlayOpen || !isFace(faceIndex)) return;
+  state.faceIdSelectedIndex = faceIndex;
+  const target = state.params?.reshapeTarget ?? 'all';
+  if (target !== 'all') handleFaceReshapePick(faceIndex);
+}
 
-export async function resetFaceReshapeGroup(_keys: readonly SliderKey[]) {}
+export function setFaceGroupTagForIndex(faceIndex: number, group: FaceReshapePersonGroup) {
+  if (!isFace(faceIndex)) return;
+  tag(faceIndex, group);
+  state.faceIdSelectedIndex = faceIndex;
+}
 
-export function applyFaceShapePreset(_presetId: string) {}
+export function setFaceReshapeParam(key: FaceReshapeKey, value: number) {
+  if (!liveParams()) return;
+  changeSliders({ [key]: value });
+  const target = state.params!.reshapeTarget;
+  if (isFaceReshapePersonGroup(target) && isGroupEmpty(target))
+    hint(`「${GROUP_WORDS[target]}」组暂无脸 — 点人脸框改标后美型才会生效`, 5000);
+}
+
+/** Those of the scope that is chosen. */
+function changeSliders(sliders: Partial<FaceReshapeProcessParams>) {
+  const { reshapeTarget: target, reshapeFaceIndex: face } = state.params!;
+  if (target === 'face' && face != null) {
+    const seeded = ensurePerFaceReshapeSeed(face);
+    changeParamsWhileMoving({ perFaceReshape: { ...seeded, [face]: { ...seeded[face], ...sliders } } });
+  } else if (isFaceReshapePersonGroup(target)) {
+    const seeded = ensurePerGroupReshapeSeed(target);
+    changeParamsWhileMoving({
+      perGroupReshape: { ...seeded, [target]: { ...seeded[target]!, ...sliders } },
+    });
+  } else changeParamsWhileMoving(sliders);
+}
+
+/** In every scope, so that no face keeps a warp that the panel doesn't show. */
+export async function resetFaceReshapeGroup(keys: readonly FaceReshapeKey[]) {
+  const params = liveParams();
+  if (params) await changeEditAsStep({ params: clearFaceReshapeKeysAcrossScopes(params, keys) });
+}
+
+export function applyFaceShapePreset(presetId: string) {
+  if (liveParams() && isFaceShapePresetId(presetId)) changeSliders(resolveFaceShapePresetValues(presetId));
+}

@@ -1,6 +1,19 @@
 import { clamp } from '#shared/clamp';
-import type { InspectOverlayView } from '#shared/inspect-overlay';
+import { displayedFrame } from '#shared/displayed-frame';
+import { defaultGeometry } from '#shared/editor-types';
+import {
+  inspectOverlayGeometryToken,
+  planInspectOverlayRequest,
+  type InspectOverlayFrame,
+  type InspectOverlayView,
+  type SentInspectRequest,
+} from '#shared/inspect-overlay';
+import { isOvertaken } from '#shared/preview-session-types';
+import type { ProcessParams } from '#shared/process-params';
+import type { Size } from '#shared/rect';
 import { counters } from './counters';
+import { displayGeometry, previewSize } from './framing';
+import { liveParams } from './live-edit';
 import { state } from './state';
 
 const MIN_ZOOM_PERCENT = 10;
@@ -31,7 +44,61 @@ function dropInspectOverlay() {
   state.inspectOverlay = null;
 }
 
-/** Parts of the file can't be graded by themselves yet: the preview stays what is seen. */
-export function syncInspectOverlay(_view: InspectOverlayView) {
-  if (state.inspectOverlay) dropInspectOverlay();
+/** Which edit each piece shows. */
+const shownEdit = new WeakMap<InspectOverlayFrame, { params: ProcessParams; framing: string }>();
+
+const shownGeometry = () => displayGeometry() ?? defaultGeometry();
+const framing = () => inspectOverlayGeometryToken(shownGeometry());
+
+/** The piece shows the edit as it is. Until the next one comes, it would hide what the hand does. */
+export function isInspectOverlayCurrent(): boolean {
+  const edit = state.inspectOverlay && shownEdit.get(state.inspectOverlay);
+  return !!edit && edit.params === state.params && edit.framing === framing();
+}
+
+const longEdge = ({ width, height }: Size) => Math.max(width, height);
+
+/** Has the visible part of the photo graded from its file, where that holds more than the preview. */
+export function syncInspectOverlay(view: InspectOverlayView) {
+  const request = state.photoSwitchPhase === 'switching' ? null : requestFor(view);
+  const grade = api.editor.gradeInspectViewport;
+  if (!request || !grade) return dropInspectOverlay();
+  const seq = ++counters.inspectOverlaySeq;
+  const edit = { params: request.params, framing: framing() };
+  const show = (overlay: InspectOverlayFrame | null) => {
+    if (seq !== counters.inspectOverlaySeq) return;
+    if (overlay) shownEdit.set(overlay, edit);
+    state.inspectOverlay = overlay;
+  };
+  grade(request).then(
+    (answer) => show(answer.ok ? answer : null),
+    (failure) => {
+      if (!isOvertaken(failure)) console.warn('[editor] no sharp piece:', failure);
+      show(null);
+    },
+  );
+}
+
+function requestFor(view: InspectOverlayView): SentInspectRequest | null {
+  const geometry = shownGeometry();
+  const pixelRatio = devicePixelRatio || 1;
+  const { scrollLeft, scrollTop, viewWidth, viewHeight, previewDisplay } = view;
+  const request = planInspectOverlayRequest({
+    ...view,
+    sourcePath: state.photo?.path,
+    params: liveParams(),
+    geometry,
+    cropCommitted: true,
+    zoomMode: state.zoomMode,
+    zoomPercent: state.zoomPercent,
+    // A picture that reaches beyond the stage asks for its pixels all the same.
+    physicalStageEdge: Math.max(view.physicalStageEdge, pixelRatio * longEdge(previewDisplay)),
+    // Of what is cropped, the preview has only a part as well.
+    previewLongEdge: longEdge(displayedFrame(previewSize(), geometry)),
+    scroll: { scrollLeft, scrollTop, viewWidth, viewHeight },
+    sourceWidth: state.sourceWidth,
+    sourceHeight: state.sourceHeight,
+    sourceLongEdge: state.sourceLongEdge,
+  });
+  return request && { ...request, screenScale: (pixelRatio * state.zoomPercent) / 100 };
 }

@@ -1,0 +1,4 @@
+import { serveTasks } from '../worker-process';
+import { cullingTasks } from './culling-tasks';
+
+serveTasks(cullingTasks);

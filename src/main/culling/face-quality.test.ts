@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import type { CullingSensitivity, FaceAnalysis } from '#shared/culling-types';
+import { analyzeFaceBoxHeuristic, evaluateFaceGates } from './face-quality';
+
+const analysis = (changes: Partial<FaceAnalysis>): FaceAnalysis => ({
+  faceCount: 1,
+  minEyeOpenness: 1,
+  faceSharpness: 45,
+  smileExempt: false,
+  confidence: 1,
+  closedEyes: false,
+  faceBlurry: false,
+  ...changes,
+});
+
+test.each<[string, Partial<FaceAnalysis>, CullingSensitivity, closed: boolean, blurry: boolean]>([
+  ['flat eyes', { minEyeOpenness: 0.15 }, 'medium', true, false],
+  ['a smile', { minEyeOpenness: 0.15, smileExempt: true }, 'medium', false, false],
+  ['a smile, strictly', { minEyeOpenness: 0.15, smileExempt: true }, 'high', true, false],
+  ['measured, open', { minEyeOpenness: 0.3, eyeBackend: 'mediapipe' }, 'medium', false, false],
+  ['measured, closed', { minEyeOpenness: 0.27, eyeBackend: 'mediapipe' }, 'medium', true, false],
+  ['a soft face', { faceSharpness: 10 }, 'medium', false, true],
+  ['nobody', { faceCount: 0, minEyeOpenness: 0, faceSharpness: 0 }, 'high', false, false],
+])('%s', (_, changes, sensitivity, closedEyes, faceBlurry) => {
+  expect(evaluateFaceGates(analysis(changes), sensitivity)).toEqual({ closedEyes, faceBlurry });
+});
+
+test('eyes are looked for where the detector has seen them', () => {
+  const [width, height] = [200, 150];
+  const rgb = new Float32Array(3 * width * height).fill(0.6);
+  for (const [x, y] of [
+    [70, 108],
+    [120, 108],
+  ]) {
+    for (let row = y - 3; row < y + 3; row++) {
+      rgb.fill(row % 2 ? 0.02 : 0.9, 3 * (row * width + x - 6), 3 * (row * width + x + 6));
+    }
+  }
+  const openness = (eyes?: [number, number][]) => {
+    const [rightEye, leftEye] = (eyes ?? []).map(([x, y]) => ({ x: x / width, y: y / height }));
+    const other = { x: 0.5, y: 0.8 };
+    const landmarks = eyes && { rightEye, leftEye, noseTip: other, mouthRight: other, mouthLeft: other };
+    const box = { left: 0.2, top: 20 / height, right: 0.8, bottom: 140 / height, score: 1, landmarks };
+    return analyzeFaceBoxHeuristic(rgb, width, height, box).eyeOpenness;
+  };
+  const none = openness();
+  expect(none).toBeLessThan(0.15);
+  expect(
+    openness([
+      [70, 108],
+      [120, 108],
+    ]),
+  ).toBeGreaterThan(0.2 + none);
+  expect(
+    openness([
+      [100, 100],
+      [100.1, 100],
+    ]),
+  ).toBeCloseTo(none, 5);
+});

@@ -1,0 +1,73 @@
+import { shrinkFrame } from '#pellux-native';
+import { clamp } from '#shared/clamp';
+import type { CullingSensitivity, QualityGates, QualityMetrics } from '#shared/culling-types';
+import type { RgbFrame } from '#shared/pixel-frames';
+import { openAnalysisPhoto, type AnalysisPhoto } from './analysis-photo';
+import { noiseOf, percentile, sharpestTiles, sharpnessOf, tilesIn } from './tiles';
+
+const LIMITS: Record<CullingSensitivity, { exposure: number; blur: number }> = {
+  low: { exposure: 0.4, blur: 12 },
+  medium: { exposure: 0.25, blur: 18 },
+  high: { exposure: 0.15, blur: 26 },
+};
+
+export function evaluateQualityGates(
+  { underexposure, overexposure, blur }: QualityMetrics,
+  sensitivity: CullingSensitivity,
+): QualityGates {
+  const limits = LIMITS[sensitivity];
+  return {
+    underexposed: underexposure > limits.exposure,
+    overexposed: overexposure > limits.exposure,
+    blurry: blur < limits.blur,
+  };
+}
+
+/** The photo as a whole, whoever is in it. */
+export async function analyzePhotoQuality(photo: string | AnalysisPhoto): Promise<QualityMetrics> {
+  const opened = await openAnalysisPhoto(photo);
+  const { width, height, small } = opened;
+  const tiles = tilesIn(opened);
+  const lights = tiles.map(({ light }) => light).sort((a, b) => a - b);
+  const [dark, bright] = [0.02, 0.98].map((share) => percentile(lights, share));
+  // A white background is burnt on purpose: it hardly counts unless all the rest is pale as well.
+  const rest = tiles.filter(({ burnt }) => burnt < 0.5).map(({ light }) => light);
+  const burnt = 1 - rest.length / tiles.length;
+  const shadows =
+    rest.length > 0
+      ? percentile(
+          rest.sort((a, b) => a - b),
+          0.1,
+        )
+      : 1;
+  return {
+    // Night and low key are dark, but have their lights.
+    underexposure: clamp((0.55 - bright) / 0.4, 0, 1),
+    overexposure: Math.max(0.2 * burnt, clamp(burnt / 0.5, 0, 1) * clamp((shadows - 0.3) / 0.15, 0, 1)),
+    blur: sharpnessOf(sharpestTiles(opened), noiseOf(tiles)),
+    dynamicRange: bright - dark,
+    dHash: differenceHash(small),
+    width,
+    height,
+  };
+}
+
+/** One bit for each step from a square to the next one on its right. */
+function differenceHash({ rgb, width, height }: RgbFrame): bigint {
+  const [columns, rows] = [Math.min(9, width), Math.min(8, height)];
+  const cells = shrinkFrame(rgb, width, height, columns, rows);
+  const light = (cell: number) => cells[3 * cell] + 2 * cells[3 * cell + 1] + cells[3 * cell + 2];
+  let hash = 0n;
+  for (let row = 0; row < rows; row++) {
+    for (let cell = row * columns; cell < (row + 1) * columns - 1; cell++) {
+      hash = (hash << 1n) | (light(cell + 1) > light(cell) ? 1n : 0n);
+    }
+  }
+  return hash;
+}
+
+export function hammingDistance(a: bigint, b: bigint): number {
+  let bits = 0;
+  for (let rest = a ^ b; rest > 0n; rest &= rest - 1n) bits++;
+  return bits;
+}

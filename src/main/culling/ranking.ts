@@ -1,0 +1,258 @@
+import { clamp } from '#shared/clamp';
+import { hasHardDefect } from '#shared/culling-marks';
+import type {
+  CullingBucketId,
+  CullingBuckets,
+  CullingConfig,
+  CullingDecision,
+  CullingGroup,
+  CullingReason,
+  FaceAnalysis,
+  QualityGates,
+  QualityMetrics,
+} from '#shared/culling-types';
+import { sceneWeights, type AestheticScore, type SceneWeights } from './aesthetic';
+
+export interface CullingRankInput {
+  photoId: string;
+  metrics: QualityMetrics;
+  /** At the run's sensitivity, as the two gates of the faces are. */
+  gates: QualityGates;
+  face?: FaceAnalysis;
+  faceClosedEyes?: boolean;
+  faceBlurry?: boolean;
+  aesthetic?: AestheticScore;
+  /** It could not be read: nothing is known of it. */
+  unread?: boolean;
+}
+
+type RankConfig = Pick<
+  CullingConfig,
+  'scene' | 'maxPicks' | 'groupTopK' | 'calibration' | 'preferenceBoosts'
+>;
+
+/** Within a burst, all but these hardly counts: 0..1 each, 1 being as good as the best of them. */
+interface Worth {
+  people: number;
+  sharpness: number;
+  eyes: number;
+  exposure: number;
+}
+
+interface Ranked {
+  input: CullingRankInput;
+  index: number;
+  score: number;
+  buckets: CullingBucketId[];
+  reasons: CullingReason[];
+  groupRank: number | null;
+}
+
+export function buildDecisions(
+  inputs: readonly CullingRankInput[],
+  groups: readonly CullingGroup[],
+  config: RankConfig,
+): { decisions: CullingDecision[]; buckets: CullingBuckets } {
+  const weights = sceneWeights(config.scene);
+  const boost = (id: string) => config.preferenceBoosts?.[id] ?? 0;
+  const photos = inputs.map((input, index): Ranked => {
+    const reasons = input.unread ? [] : defectsOf(input);
+    return {
+      input,
+      index,
+      score: (input.unread ? 0 : scoreOf(input, weights, config.calibration)) + boost(input.photoId),
+      buckets: reasons.map(({ code }) => code),
+      reasons,
+      groupRank: null,
+    };
+  });
+  const byId = new Map(photos.map((photo) => [photo.input.photoId, photo]));
+  const bestFirst = (a: Ranked, b: Ranked) => b.score - a.score || a.index - b.index;
+
+  const bursts = groups.map(({ photoIds }) => {
+    const members = photoIds.flatMap((id) => byId.get(id) ?? []);
+    scoreBurst(members, boost);
+    members.sort(bestFirst).forEach((photo, rank) => (photo.groupRank = rank + 1));
+    return members;
+  });
+
+  const isSound = ({ buckets }: Ranked) => !hasHardDefect(buckets);
+  const topK = Math.max(1, config.groupTopK);
+  // Of a burst without a sound frame, the best one stands for the moment.
+  const chosenOf = bursts.map((members) => {
+    const sound = members.filter(isSound).slice(0, topK);
+    return sound.length > 0 ? sound : members.slice(0, 1);
+  });
+  const singles = photos.filter((photo) => photo.groupRank === null && !photo.input.unread && isSound(photo));
+  const candidates = [...chosenOf.flat(), ...singles].sort(bestFirst);
+  const leaders = chosenOf.flatMap(([best]) => best ?? []).sort(bestFirst);
+  const picks = new Set(
+    config.maxPicks > 0
+      ? [...new Set([...leaders, ...candidates])].slice(0, config.maxPicks)
+      : [...candidates.slice(0, pickCount(photos.length, weights, config)), ...leaders],
+  );
+
+  for (const photo of picks) add(photo, 'aiPick', pickReason(photo));
+  for (const members of bursts) {
+    for (const photo of members) {
+      if (!picks.has(photo)) add(photo, 'duplicate', duplicateReason(photo, members[0]));
+    }
+  }
+
+  const decisions = photos.map(decisionOf);
+  return { decisions, buckets: bucketsOf(decisions) };
+}
+
+/** A whole number to which an inexact product comes close is that number. */
+function pickCount(photos: number, { pickRatio }: SceneWeights, { calibration }: RankConfig): number {
+  return Math.max(1, Math.round(photos * (pickRatio + (calibration?.pickRatioDelta ?? 0))));
+}
+
+/** The reason that counts most stands first. */
+function add(photo: Ranked, code: CullingBucketId, label: string) {
+  const first = code === 'aiPick';
+  photo.buckets = first ? [code, ...photo.buckets] : [...photo.buckets, code];
+  photo.reasons = first ? [{ code, label }, ...photo.reasons] : [...photo.reasons, { code, label }];
+}
+
+const hasFace = ({ face }: CullingRankInput) => (face?.faceCount ?? 0) > 0;
+
+function defectsOf(input: CullingRankInput): CullingReason[] {
+  const { gates, face, faceClosedEyes, faceBlurry } = input;
+  const onFace = hasFace(input);
+  const reasons: [CullingBucketId, boolean | undefined, string][] = [
+    ['closedEyes', faceClosedEyes, (face?.faceCount ?? 0) > 1 ? '有人闭眼' : '闭眼'],
+    ['underexposed', gates.underexposed, onFace ? '面部过暗' : '画面过暗，没有亮部'],
+    ['overexposed', gates.overexposed, onFace ? '面部过曝' : '画面过曝，中间调发白'],
+    ['blurry', gates.blurry, onFace ? '人物模糊' : '画面没有清晰的部分'],
+    ['faceBlurry', faceBlurry, '面部不够清晰'],
+  ];
+  return reasons.filter(([, holds]) => holds).map(([code, , label]) => ({ code, label }));
+}
+
+const SHARP = 60;
+
+/** 0 for closed eyes, 1 for open ones: how wide they are open beyond that is the person's own. */
+const eyesOf = ({ face }: CullingRankInput): number =>
+  face && face.faceCount > 0 && face.eyeBackend === 'mediapipe'
+    ? clamp((face.minEyeOpenness - 0.2) / 0.3, 0, 1)
+    : 1;
+
+const exposureOf = ({ metrics }: CullingRankInput) =>
+  1 - clamp((metrics.underexposure + metrics.overexposure) / 0.5, 0, 1);
+
+/** 0..100 */
+function scoreOf(
+  input: CullingRankInput,
+  weights: SceneWeights,
+  calibration: RankConfig['calibration'],
+): number {
+  const { metrics, face, aesthetic } = input;
+  const sharpness = clamp(metrics.blur / SHARP, 0, 1);
+  const parts: [value: number, weight: number][] = [
+    [
+      100 * exposureOf(input) * (0.4 * clamp(metrics.dynamicRange / 0.7, 0, 1) + 0.6 * sharpness),
+      weights.technical * (calibration?.technical ?? 1),
+    ],
+  ];
+  if (face && hasFace(input)) {
+    const value = 0.5 * eyesOf(input) + 0.5 * clamp(face.faceSharpness / 45, 0, 1);
+    parts.push([100 * value, weights.face * (calibration?.face ?? 1)]);
+  }
+  if (aesthetic) parts.push([aesthetic.score, weights.aesthetic * (calibration?.aesthetic ?? 1)]);
+  const sum = parts.reduce((total, [value, weight]) => total + value * weight, 0);
+  return sum / parts.reduce((total, [, weight]) => total + weight, 0);
+}
+
+/** What a frame may lose against the best of its burst. */
+const BURST_LOSS: Worth = { people: 60, sharpness: 70, eyes: 60, exposure: 40 };
+/** How much of all other differences stays. */
+const BURST_TASTE = 0.1;
+
+/** The frames show the same: what tells them apart is who blinks, and what is sharp. */
+function scoreBurst(members: readonly Ranked[], boost: (id: string) => number) {
+  const inputs = members.map(({ input }) => input);
+  const worths = inputs.map((input) => worthOf(input, inputs));
+  const own = members.map(({ input, score }) => score - boost(input.photoId));
+  const top = Math.max(...own);
+  members.forEach((photo, i) => {
+    const lost = Object.entries(BURST_LOSS).reduce(
+      (sum, [name, loss]) => sum + loss * (1 - worths[i][name as keyof Worth]),
+      0,
+    );
+    photo.score = top - BURST_TASTE * (top - own[i]) - lost + boost(photo.input.photoId);
+  });
+}
+
+/** Against the best that any of them has. Where others show a face, a frame without one can't be compared. */
+function worthOf(input: CullingRankInput, members: readonly CullingRankInput[]): Worth {
+  const withFaces = members.filter(hasFace);
+  const rivals = withFaces.length > 0 ? withFaces : members;
+  const share = (of: (input: CullingRankInput) => number) => {
+    const best = Math.max(...rivals.map(of));
+    return best > 0 ? clamp(of(input) / best, 0, 1) : 1;
+  };
+  return {
+    people: share(({ face }) => face?.faceCount ?? 0),
+    sharpness: share(({ metrics }) => metrics.blur),
+    eyes: share(eyesOf),
+    exposure: share(exposureOf),
+  };
+}
+
+function pickReason({ input, groupRank }: Ranked): string {
+  const strengths = [
+    hasFace(input) && !input.faceBlurry && '面部清晰',
+    hasFace(input) && input.face?.eyeBackend === 'mediapipe' && !input.faceClosedEyes && '睁眼',
+    !hasFace(input) && !input.gates.blurry && '画面清晰',
+    !input.gates.underexposed && !input.gates.overexposed && '曝光正常',
+  ].filter(Boolean);
+  const place = groupRank === null ? '' : groupRank === 1 ? '连拍组内最佳' : `连拍组内第 ${groupRank}`;
+  return [place, strengths.join('、')].filter(Boolean).join('：') || '综合得分靠前';
+}
+
+function duplicateReason({ input, groupRank }: Ranked, best: Ranked): string {
+  const worth = worthOf(input, [best.input, input]);
+  const lacks: [string, number][] = [
+    ['看不清所有人的脸', BURST_LOSS.people * (1 - worth.people)],
+    ['不如优选清晰', BURST_LOSS.sharpness * (1 - worth.sharpness)],
+    ['眼睛不如优选睁开', BURST_LOSS.eyes * (1 - worth.eyes)],
+    ['曝光不如优选', BURST_LOSS.exposure * (1 - worth.exposure)],
+  ];
+  const [label, loss] = lacks.reduce((most, lack) => (lack[1] > most[1] ? lack : most));
+  return `连拍组内第 ${groupRank}：${loss >= 3 ? label : '与优选几乎相同'}`;
+}
+
+function decisionOf({ input, score, buckets, reasons, groupRank }: Ranked): CullingDecision {
+  const { metrics, aesthetic, face } = input;
+  return {
+    photoId: input.photoId,
+    buckets,
+    score,
+    groupRank,
+    reasons,
+    metrics: {
+      blur: metrics.blur,
+      ...(aesthetic && { aesthetic: aesthetic.score }),
+      ...(face && {
+        eyeOpenness: face.minEyeOpenness,
+        faceSharpness: face.faceSharpness,
+        faceCount: face.faceCount,
+      }),
+    },
+  };
+}
+
+export function bucketsOf(decisions: readonly CullingDecision[]): Required<CullingBuckets> {
+  const buckets: Required<CullingBuckets> = {
+    aiPick: [],
+    closedEyes: [],
+    underexposed: [],
+    overexposed: [],
+    blurry: [],
+    duplicate: [],
+    faceBlurry: [],
+  };
+  for (const { photoId, buckets: own } of decisions) for (const bucket of own) buckets[bucket].push(photoId);
+  return buckets;
+}

@@ -1,0 +1,87 @@
+import type { NormRect } from '#shared/face-geom';
+import type { AnalysisPhoto } from './analysis-photo';
+
+/** See `measureDetail`. */
+export interface Tile {
+  light: number;
+  burnt: number;
+  fine: number;
+  middle: number;
+  coarse: number;
+}
+
+const EDGE = 16;
+const FLOATS = 5;
+/** Tiles each way: large enough that one of them tells whether it is sharp. */
+const BLOCK = 4;
+
+type Tiled = Pick<AnalysisPhoto, 'tiles' | 'width' | 'height'>;
+
+/** Those within the part, or at least the one in its middle. */
+export function tilesIn({ tiles, width, height }: Tiled, part?: NormRect): Tile[] {
+  const { left, top, right, bottom } = part ?? { left: 0, top: 0, right: 1, bottom: 1 };
+  const columns = Math.floor(width / EDGE);
+  const across = span(left, right, width / EDGE, columns);
+  const down = span(top, bottom, height / EDGE, Math.floor(height / EDGE));
+  return down.flatMap((row) =>
+    across.map((column) => {
+      const at = FLOATS * (row * columns + column);
+      const [light, burnt, fine, middle, coarse] = tiles.subarray(at, at + FLOATS);
+      return { light, burnt, fine, middle, coarse };
+    }),
+  );
+}
+
+function span(from: number, to: number, scale: number, count: number): number[] {
+  const middle = Math.min(count - 1, Math.floor(((from + to) / 2) * scale));
+  const first = Math.max(0, Math.round(from * scale));
+  const last = Math.min(count, Math.round(to * scale));
+  if (last <= first) return count > 0 ? [middle] : [];
+  return Array.from({ length: last - first }, (_, i) => first + i);
+}
+
+/** The tenth of a photo in which it has the most detail. */
+export function sharpestTiles(photo: Tiled): Tile[] {
+  const [width, height] = [photo.width, photo.height].map((size) => Math.ceil(size / EDGE / BLOCK));
+  const blocks = Array.from({ length: width * height }, (_, index) => {
+    const [x, y] = [index % width, Math.floor(index / width)];
+    const tiles = tilesIn(photo, {
+      left: x / width,
+      right: (x + 1) / width,
+      top: y / height,
+      bottom: (y + 1) / height,
+    });
+    return { tiles, detail: tiles.reduce((sum, { middle }) => sum + middle, 0) / (tiles.length || 1) };
+  });
+  blocks.sort((a, b) => b.detail - a.detail);
+  return blocks.slice(0, Math.ceil(blocks.length / 10)).flatMap(({ tiles }) => tiles);
+}
+
+/** Of ascending numbers. */
+export const percentile = (sorted: readonly number[], share: number): number =>
+  sorted[Math.round(share * (sorted.length - 1))] ?? 0;
+
+/** What noise of 1 adds to each kind of detail. */
+const NOISE = { fine: 0.7935, middle: 0.0403, coarse: 0.0073 };
+/** With so much of it, half of what a photo shows is gone. */
+const HALF_HIDDEN = (16 / 255) ** 2;
+
+/** Its mean square: the flattest parts of a photo show little else. */
+export function noiseOf(tiles: readonly Tile[]): number {
+  const fine = tiles.map((tile) => tile.fine).sort((a, b) => a - b);
+  return percentile(fine, 0.1) / NOISE.fine;
+}
+
+/**
+ * 40 for a part that is in focus, 10 and less for a blurred one. Out of focus, finer detail is lost before coarser
+ * detail is: how much of it is left tells both apart, whatever the part shows.
+ */
+export function sharpnessOf(tiles: readonly Tile[], noise: number): number {
+  let [middle, coarse] = [0, 0];
+  for (const tile of tiles) {
+    middle += Math.max(0, tile.middle - NOISE.middle * noise);
+    coarse += Math.max(0, tile.coarse - NOISE.coarse * noise);
+  }
+  if (coarse === 0) return 0;
+  return Math.max(0, 200 * (Math.sqrt(middle / coarse) - 0.42)) / (1 + noise / HALF_HIDDEN);
+}

@@ -1,0 +1,59 @@
+import type { TransferListItem } from 'node:worker_threads';
+import type { WarpField } from '#pellux-native';
+import type { FaceGeom } from '#shared/face-geom';
+import type { FaceReshapeProcessParams } from '#shared/process-params';
+import type { FaceReshapeOptions, FaceReshapePerfReport } from '#shared/reshape-engine';
+import type { PlanRequest } from './reshape/plan';
+
+/** Asks for the warp alone: the pixels stay where they are. */
+export interface PlanMessage {
+  plan: PlanRequest;
+}
+export interface PlanAnswer {
+  fields: WarpField[];
+}
+
+/** Asks for the warped pixels. */
+export interface FaceReshapeWorkerRequest {
+  rgb: ArrayBuffer;
+  width: number;
+  height: number;
+  faces: readonly FaceGeom[];
+  params: FaceReshapeProcessParams;
+  grid?: number;
+  options?: FaceReshapeOptions;
+}
+export type FaceReshapeWorkerResponse = { ok: true; perf: FaceReshapePerfReport | null } & (
+  { identity: true } | { identity: false; rgb: ArrayBuffer }
+);
+
+/** Empties the thread's plan cache, and gets no answer. */
+export const RESET = { type: 'reset-plan-cache' } as const;
+
+type ReshapeCall = [
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  faces: readonly FaceGeom[],
+  params: FaceReshapeProcessParams,
+  grid?: number,
+  options?: FaceReshapeOptions,
+];
+
+/** The caller keeps its own memory: a copy goes. */
+export function encodeFaceReshapeWorkerRequest(...call: ReshapeCall) {
+  const [pixels, width, height, faces, params, grid, options] = call;
+  const rgb = pixels.slice().buffer;
+  const request: FaceReshapeWorkerRequest = { rgb, width, height, faces, params, grid, options };
+  return { request, transfer: [rgb] as TransferListItem[] };
+}
+
+export const decodeFaceReshapeWorkerRequest = (request: FaceReshapeWorkerRequest): ReshapeCall => [
+  new Float32Array(request.rgb),
+  request.width,
+  request.height,
+  request.faces,
+  request.params,
+  request.grid,
+  request.options,
+];

@@ -1,0 +1,152 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { defaultGeometry, type EditGeometry } from '#shared/editor-types';
+import { createInspectTileCache } from '#shared/preview-inspect-render';
+import { extractFloatRect, type PixelRect } from '#shared/preview-inspect-tiles';
+import type { ProcessParams } from '#shared/process-params';
+import { decodeFullResSource } from './decode-preview';
+import { applyGeometry, placementOf } from './geometry';
+import {
+  gradeInspectViewport,
+  gradeInspectViewportFromFile,
+  handleGradeInspectViewportIpc,
+} from './inspect-tile-grade';
+import { applyEdit } from './stages/apply-edit';
+
+const folder = mkdtempSync(join(tmpdir(), 'pellux-tiles-'));
+const photo = join(folder, 'photo.jpg');
+const [WIDTH, HEIGHT] = [1500, 1000];
+
+beforeAll(async () => {
+  const pixels = Uint8Array.from({ length: 3 * WIDTH * HEIGHT }, (_, i) => {
+    const [x, y] = [Math.floor(i / 3) % WIDTH, Math.floor(i / 3 / WIDTH)];
+    return 120 + 70 * Math.sin(x / 9 + (i % 3)) * Math.cos(y / 13) + ((i * 7919) % 31);
+  });
+  const picture = sharp(pixels, { raw: { width: WIDTH, height: HEIGHT, channels: 3 } });
+  // Stored lying, as cameras do with what they took upright.
+  await picture.jpeg({ quality: 95 }).withMetadata({ orientation: 6 }).toFile(photo);
+});
+afterAll(() => rmSync(folder, { recursive: true }));
+
+const geometry = (changes: Partial<EditGeometry> = {}): EditGeometry => ({
+  ...defaultGeometry(),
+  ...changes,
+});
+const crop = { x: 0.1, y: 0.2, width: 0.7, height: 0.7 };
+
+/** The same part of the photo, graded as a file is. */
+async function fromWhole(params: Partial<ProcessParams>, framing: EditGeometry, part: PixelRect) {
+  const whole = await decodeFullResSource(photo);
+  const framed = await applyGeometry(whole.rgb, whole.width, whole.height, framing);
+  const placement = {
+    ...placementOf(framed, defaultGeometry()),
+    sourceLongEdge: Math.max(whole.width, whole.height),
+  };
+  const { rgb } = await applyEdit(framed, params, { placement });
+  return extractFloatRect(rgb, framed.width, framed.height, part);
+}
+
+const largestGap = (a: Float32Array, b: Float32Array) =>
+  a.reduce((most, value, i) => Math.max(most, Math.abs(value - b[i])), a.length === b.length ? 0 : Infinity);
+
+const view = { x: 380, y: 410, width: 260, height: 230 };
+
+test.each<[string, Partial<ProcessParams>, Partial<EditGeometry>]>([
+  ['as it is', { exposure: 0.3, saturation: 0.2 }, {}],
+  ['turned', { shadows: 0.8, clarity: 0.6, vignette: -0.5 }, { rotation: 90 }],
+  ['straightened', { highlights: -0.8, sharpen: 0.7, denoise: 0.5 }, { straightenDeg: 4 }],
+  [
+    'turned, straightened and cropped',
+    { dehaze: 0.4, lensDistortion: 0.6 },
+    { rotation: 270, straightenDeg: -7, crop },
+  ],
+])('a photo %s shows the pixels that its file will have, across tiles', async (_, params, framing) => {
+  const answer = await gradeInspectViewportFromFile({
+    sourcePath: photo,
+    viewport: view,
+    params,
+    geometry: geometry(framing),
+    tileSize: 512,
+    cache: createInspectTileCache(2 ** 26),
+  });
+  if (!answer.ok) throw new Error(answer.reason);
+  expect(answer).toMatchObject({ width: 260, height: 230, originX: 380, originY: 410, tileCount: 4 });
+  expect(largestGap(answer.rgb, await fromWhole(params, geometry(framing), view))).toBeLessThan(1e-4);
+});
+
+describe('the cache', () => {
+  const cache = createInspectTileCache(2 ** 26);
+  const kept: string[] = [];
+  const request = {
+    sourcePath: photo,
+    viewport: { x: 10, y: 10, width: 40, height: 40 },
+    params: { exposure: 0.2 },
+    tileSize: 512,
+    cache: { ...cache, set: (id: string, core: Float32Array) => (kept.push(id), cache.set(id, core)) },
+  };
+  test('spares the second grade, and keeps what lies beside', async () => {
+    const first = await gradeInspectViewportFromFile(request);
+    expect(kept).toHaveLength(1);
+    expect(await gradeInspectViewportFromFile(request)).toEqual(first);
+    expect(kept).toHaveLength(1);
+    await gradeInspectViewportFromFile({ ...request, prefetchNeighbors: true });
+    expect(kept).toHaveLength(3);
+    await gradeInspectViewportFromFile({ ...request, params: { exposure: 0.3 } });
+    expect(kept).toHaveLength(4);
+  });
+});
+
+test('a view is measured in the preview, and refused where that holds as much', async () => {
+  const request = { sourcePath: photo, params: {}, viewport: { x: 0, y: 0, width: 50, height: 75 } };
+  const answer = await gradeInspectViewportFromFile({ ...request, previewSize: { width: 100, height: 150 } });
+  expect(answer).toMatchObject({ ok: true, width: 500, height: 750, originX: 0, originY: 0 });
+  const large = { width: 1000, height: 1500 };
+  expect(await gradeInspectViewportFromFile({ ...request, previewSize: large })).toEqual({
+    ok: false,
+    reason: 'source-fits-preview',
+  });
+});
+
+test.each<[object, string]>([
+  [{ slimFace: 0.3 }, 'full-frame'],
+  [{ bodySlim: 0.3 }, 'full-frame'],
+  [{ clothingFineWrinkleStrength: 0.3 }, 'full-frame'],
+  [{ skinRetouchStrength: 0.3 }, 'full-frame'],
+  [{ bgReplaceColor: '#112233' }, 'full-frame'],
+  [{ localAdjustments: [{ id: 'a', providerId: 'lips', params: { exposure: 0.2 } }] }, 'full-frame'],
+])('without what it works with, %o stays with the preview', async (params, kind) => {
+  const source = { rgb: new Float32Array(3 * 16), width: 4, height: 4 };
+  const viewport = { x: 0, y: 0, width: 4, height: 4 };
+  expect(await gradeInspectViewport({ source, viewport, params })).toEqual({
+    ok: false,
+    reason: 'full-frame',
+    kind,
+  });
+});
+
+test('what would take too much memory is refused before the file is touched', async () => {
+  const health = { pressure: false, totalMemoryBytes: 8 * 2 ** 30 };
+  const request = {
+    sourcePath: '/nowhere.jpg',
+    params: {} as ProcessParams,
+    geometry: geometry(),
+    viewport: { x: 0, y: 0, width: 8000, height: 8000 },
+    previewSize: { width: 8000, height: 8000 },
+  };
+  const reason = async (changes: object, pressure = false) => {
+    const answer = await handleGradeInspectViewportIpc(
+      { ...request, ...changes },
+      { health: { ...health, pressure } },
+    );
+    return !answer.ok && answer.reason;
+  };
+  const small = { viewport: { ...view } };
+  expect(await reason({})).toBe('working-set');
+  expect(await reason(small, true)).toBe('memory-pressure');
+  expect(await reason({ ...small, sourcePath: '/nowhere.ARW' })).toBe('raw-full-frame');
+  const answer = handleGradeInspectViewportIpc({ ...request, ...small }, { health });
+  await expect(answer).rejects.toThrow('ENOENT');
+});

@@ -1,0 +1,148 @@
+import { defaultGeometry, type EditGeometry } from '#shared/editor-types';
+import {
+  estimateInspectRequestBytes,
+  inspectCacheBudgetBytes,
+  shouldAllowInspectRequest,
+} from '#shared/inspect-memory-gate';
+import {
+  scalePixelRect,
+  type InspectViewportRequest,
+  type InspectViewportResult,
+  type SentInspectRequest,
+  type SentInspectResult,
+} from '#shared/inspect-overlay';
+import type { RgbFrame } from '#shared/pixel-frames';
+import { neighborsOf, type InspectTileCache } from '#shared/preview-inspect-render';
+import { resolveInspectTileSize, visibleInspectTiles, type PixelRect } from '#shared/preview-inspect-tiles';
+import type { PreviewMemoryHealth } from '#shared/preview-memory-pressure';
+import { getPreviewFeatureFlags } from '#shared/preview-quality';
+import type { ProcessParams } from '#shared/process-params';
+import type { Size } from '#shared/rect';
+import { previewMemoryHealth } from '../machine-handlers';
+import { decodeRegionIsolated } from './decode-preview-process-host';
+import { planFileView, type FileView } from './inspect/file-view';
+import { framedPicture } from './inspect/framed-source';
+import { gradeTiles, pixelsOf, tileStore } from './inspect/grade-tiles';
+import { paintView } from './inspect/paint-view';
+import {
+  findingsFrom,
+  planTiles,
+  type InspectPortrait,
+  type InspectRefusal,
+  type TilePlan,
+} from './inspect/tile-plan';
+import { inspectTileCache } from './inspect-tile-cache';
+import { inspectPhotoForSource } from './preview-session';
+
+interface TileRequest extends InspectPortrait {
+  viewport: PixelRect;
+  params: Partial<ProcessParams>;
+  tileSize?: number;
+}
+
+export interface InspectFrameGradeRequest extends TileRequest {
+  /** The displayed frame, ungraded. */
+  source: RgbFrame;
+}
+
+export type InspectFrameGradeResult =
+  { ok: true; rgb: Float32Array; kind: TilePlan['kind']; tileCount: number } | InspectRefusal;
+
+export interface InspectFileGradeRequest extends TileRequest {
+  sourcePath: string;
+  geometry?: EditGeometry;
+  /** The displayed preview frame, if the viewport is measured in that. */
+  previewSize?: Size;
+  /** Where graded tiles are kept. */
+  cache?: InspectTileCache;
+  /** Grades those beside the visible ones as well, before the answer. */
+  prefetchNeighbors?: boolean;
+  /** These two name the portrait data that the cache's tiles were made with. */
+  maskRevision?: string;
+  bindRevision?: string;
+}
+
+const visibleTiles = (
+  { width, height }: Size,
+  viewport: PixelRect,
+  tileSize = resolveInspectTileSize(Math.max(viewport.width, viewport.height)),
+) => visibleInspectTiles({ imageWidth: width, imageHeight: height, viewport, tileSize });
+
+/** Grades what the viewport shows of a frame in memory. The answer is as large as the frame, and empty elsewhere. */
+export async function gradeInspectViewport(
+  request: InspectFrameGradeRequest,
+): Promise<InspectFrameGradeResult> {
+  const source = framedPicture(request.source);
+  const edit = { params: request.params, findings: findingsFrom(request) };
+  const plan = planTiles(source, edit);
+  if ('ok' in plan) return plan;
+  const tiles = visibleTiles(source, request.viewport, request.tileSize);
+  const cores = await gradeTiles(tiles, { source, edit, halo: plan.halo, finish: (rgb) => rgb });
+  const { width, height } = source;
+  const rgb = pixelsOf({ x: 0, y: 0, width, height }, tiles, cores);
+  return { ok: true, rgb, kind: plan.kind, tileCount: tiles.length };
+}
+
+/** Grades what the viewport shows of a photo, of which only that part is decoded. */
+export const gradeInspectViewportFromFile = (
+  request: InspectFileGradeRequest,
+): Promise<InspectViewportResult> =>
+  gradeView(request, { edit: { params: request.params, findings: findingsFrom(request) } });
+
+async function gradeView(
+  request: InspectFileGradeRequest,
+  known: Pick<FileView, 'edit' | 'sourceSize'>,
+): Promise<InspectViewportResult> {
+  const { sourcePath, geometry = defaultGeometry(), previewSize, tileSize } = request;
+  const view = await planFileView({ ...request, geometry, ...known }, (_file, _rect, around) =>
+    decodeRegionIsolated(sourcePath, around),
+  );
+  if ('ok' in view) return view;
+  const { source, kind, halo, revision } = view;
+  const viewport = scalePixelRect(request.viewport, previewSize ?? source, source);
+  const tiles = visibleTiles(source, viewport, tileSize);
+  const cache = tileStore<Float32Array>(request.cache ?? inspectTileCache(), `rgb ${revision}`);
+  const work = { source, edit: known.edit, halo, cache, finish: (rgb: Float32Array) => rgb };
+  const cores = await gradeTiles(tiles, work);
+  if (request.prefetchNeighbors) await gradeTiles(neighborsOf(tiles, source), work);
+  const { x: originX, y: originY, width, height } = viewport;
+  const rgb = pixelsOf(viewport, tiles, cores);
+  return { ok: true, rgb, width, height, originX, originY, kind, tileCount: tiles.length };
+}
+
+interface InspectOptions {
+  /** In place of what is measured. */
+  health?: Pick<PreviewMemoryHealth, 'pressure' | 'totalMemoryBytes'>;
+}
+
+/** The open photo's visible part, in floats; who tells the scale of his screen gets finished pixels for it. */
+export function handleGradeInspectViewportIpc(request: SentInspectRequest): Promise<SentInspectResult>;
+export function handleGradeInspectViewportIpc(
+  request?: InspectViewportRequest,
+  options?: InspectOptions,
+): Promise<InspectViewportResult>;
+export async function handleGradeInspectViewportIpc(
+  request?: InspectViewportRequest | SentInspectRequest,
+  options: InspectOptions = {},
+): Promise<InspectViewportResult | SentInspectResult> {
+  if (!getPreviewFeatureFlags().previewInspectTiles) return { ok: false, reason: 'flag-off' };
+  if (!request?.viewport || !request.params) return FULL_FRAME;
+  const { pressure, totalMemoryBytes } = options.health ?? (await previewMemoryHealth());
+  const refusalFor = (viewport: Size): InspectRefusal | null => {
+    const requestBytes = estimateInspectRequestBytes({ viewport });
+    const cacheBudgetBytes = inspectCacheBudgetBytes(totalMemoryBytes);
+    const { reason } = shouldAllowInspectRequest({ pressure, requestBytes, cacheBudgetBytes });
+    return reason && { ok: false, reason };
+  };
+  const refusal = refusalFor(request.viewport);
+  if (refusal) return refusal;
+
+  const photo = inspectPhotoForSource(request.sourcePath);
+  // What is seen was made from other pixels than the file's.
+  if (photo?.hasAutoColor) return FULL_FRAME;
+  const edit = { params: request.params, findings: photo?.findings ?? {} };
+  const known = { edit, sourceSize: photo?.sourceSize };
+  return 'screenScale' in request ? paintView(request, known, refusalFor) : gradeView(request, known);
+}
+
+const FULL_FRAME: InspectRefusal = { ok: false, reason: 'full-frame', kind: 'full-frame' };

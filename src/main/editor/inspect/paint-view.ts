@@ -1,0 +1,93 @@
+import { newFrame, quantizeRgba, shrinkPicture } from '#pellux-native';
+import { clamp } from '#shared/clamp';
+import type { SentInspectRequest, SentInspectResult } from '#shared/inspect-overlay';
+import { neighborsOf } from '#shared/preview-inspect-render';
+import {
+  DEFAULT_INSPECT_TILE_SIZE,
+  visibleInspectTiles,
+  type PixelRect,
+} from '#shared/preview-inspect-tiles';
+import { STALE_RENDER_REQUEST } from '#shared/preview-session-types';
+import type { Rect, Size } from '#shared/rect';
+import { inspectTileCache } from '../inspect-tile-cache';
+import { planFileView, type FileView } from './file-view';
+import { boundsOf, gradeTiles, pixelsOf, tileStore } from './grade-tiles';
+import { readSourceRegion } from './source-regions';
+import type { InspectRefusal } from './tile-plan';
+
+/** For what the page has asked for last: all else is of no use any more. */
+let newest = new AbortController();
+
+/** The hand has moved a slider, say: what is being graded would show the edit of before. */
+export function endInspectWork() {
+  newest.abort(new Error(STALE_RENDER_REQUEST));
+}
+
+/** The visible part of a photo as the screen will show it. */
+export async function paintView(
+  request: SentInspectRequest,
+  known: Pick<FileView, 'edit' | 'sourceSize'>,
+  refusalFor: (viewport: Size) => InspectRefusal | null,
+): Promise<SentInspectResult> {
+  endInspectWork();
+  newest = new AbortController();
+  const { signal } = newest;
+  const { sourcePath, previewSize, screenScale } = request;
+  const view = await planFileView({ ...request, ...known }, (file, rect, around) =>
+    readSourceRegion(file, sourcePath, rect, around),
+  );
+  if ('ok' in view) return view;
+  const { source } = view;
+  const scale = { x: source.width / previewSize.width, y: source.height / previewSize.height };
+  const shown = coveringPixels(request.viewport, scale, source);
+  const refusal = refusalFor(shown);
+  if (refusal) return refusal;
+
+  const grid = { imageWidth: source.width, imageHeight: source.height, tileSize: DEFAULT_INSPECT_TILE_SIZE };
+  const tiles = visibleInspectTiles({ ...grid, viewport: shown });
+  const neighbors = neighborsOf(tiles, source);
+  const work = {
+    source,
+    edit: known.edit,
+    halo: view.halo,
+    cache: tileStore<Uint8Array>(inspectTileCache(), `bytes ${view.revision}`),
+    finish: (rgb: Float32Array) =>
+      quantizeRgba(rgb, new Uint8Array(newFrame(Math.ceil(rgb.length / 4)).buffer, 0, rgb.length)),
+    around: boundsOf([...tiles, ...neighbors]),
+    signal,
+  };
+  const cores = await gradeTiles(tiles, work);
+  const rgb = pixelsOf(shown, tiles, cores);
+  const onScreen = (pixels: number, perPreviewPixel: number) =>
+    clamp(Math.round((pixels / perPreviewPixel) * screenScale), 1, pixels);
+  const width = onScreen(shown.width, scale.x);
+  const height = onScreen(shown.height, scale.y);
+  const shrunk = await shrinkPicture(rgb, shown.width, shown.height, width, height);
+  const rgba = await quantizeRgba(shrunk, new Uint8ClampedArray(newFrame(width * height).buffer));
+  signal.throwIfAborted();
+  // Whoever moves on then finds the next ones at hand.
+  setImmediate(() => gradeTiles(neighbors, { ...work, background: true }).catch(() => {}));
+  const previewViewport = {
+    x: shown.x / scale.x,
+    y: shown.y / scale.y,
+    width: shown.width / scale.x,
+    height: shown.height / scale.y,
+  };
+  return { ok: true, rgba, width, height, previewViewport };
+}
+
+/** A little more than the view, whose edges lie between pixels. */
+function coveringPixels(
+  { x, y, width, height }: Rect,
+  scale: { x: number; y: number },
+  frame: Size,
+): PixelRect {
+  const left = clamp(Math.floor((x - 1) * scale.x), 0, frame.width - 1);
+  const top = clamp(Math.floor((y - 1) * scale.y), 0, frame.height - 1);
+  return {
+    x: left,
+    y: top,
+    width: clamp(Math.ceil((x + width + 1) * scale.x), left + 1, frame.width) - left,
+    height: clamp(Math.ceil((y + height + 1) * scale.y), top + 1, frame.height) - top,
+  };
+}

@@ -1,0 +1,75 @@
+import type { BodyPoseGeom } from '#shared/body-pose';
+import type { FaceGeom } from '#shared/face-geom';
+import type { Findings } from '#shared/findings';
+import { classifyInspectGrade, type InspectGradeKind } from '#shared/inspect-grade-classify';
+import type { InspectGlobalMaskPlane, InspectGlobalMasks } from '#shared/inspect-global-masks';
+import { activeLocalLayers } from '#shared/inspect-local-coords';
+import type { InspectViewportResult } from '#shared/inspect-overlay';
+import type { LocalMaskProviderId } from '#shared/local-adjustment';
+import type { ClothingMatte } from '#shared/matte-types';
+import { stageEntry } from '#shared/stages';
+import type { FramedSource } from './framed-source';
+import { haloOf, type TileEdit } from './grade-tiles';
+
+export type InspectRefusal = Exclude<InspectViewportResult, { ok: true }>;
+
+/** What is known of a photo, each over the whole of it. */
+export interface InspectPortrait {
+  masks?: InspectGlobalMasks;
+  faceGeoms?: readonly FaceGeom[];
+  bodyPose?: BodyPoseGeom | null;
+  clothingMask?: InspectGlobalMaskPlane | null;
+}
+
+const garments = new WeakMap<InspectGlobalMaskPlane, ClothingMatte>();
+
+/** The same record for the same plane: caches tell findings apart by it. */
+function garmentOf(plane: InspectGlobalMaskPlane): ClothingMatte {
+  const { data, width, height } = plane;
+  const known = garments.get(plane);
+  const garment = known ?? { clothing: data, upper: data, lower: data, width, height, source: 'schp' };
+  if (!known) garments.set(plane, garment);
+  return garment;
+}
+
+/** What is missing has not been looked for. */
+export const findingsFrom = ({ masks, faceGeoms, bodyPose, clothingMask }: InspectPortrait): Findings => ({
+  person: masks?.personMask ?? undefined,
+  sky: masks?.skyMatte ?? undefined,
+  skin: masks?.skinAlpha ?? undefined,
+  faces: faceGeoms?.length ? faceGeoms : undefined,
+  pose: bodyPose ?? undefined,
+  clothing: clothingMask ? garmentOf(clothingMask) : undefined,
+});
+
+const OF_FACES: readonly LocalMaskProviderId[] = ['lips', 'iris', 'face-skin'];
+const OF_PEOPLE: readonly LocalMaskProviderId[] = ['subject', 'background'];
+
+export interface TilePlan {
+  kind: Exclude<InspectGradeKind, 'full-frame'>;
+  halo: number;
+}
+
+/** Whether tiles can show the edit, and how much around them they read. */
+export function planTiles(source: FramedSource, edit: TileEdit): TilePlan | InspectRefusal {
+  const { params, findings } = edit;
+  const isKnown = (name: keyof Findings) => findings[name] !== undefined;
+  const hasMask = (provider: LocalMaskProviderId) =>
+    (!OF_FACES.includes(provider) || isKnown('faces')) &&
+    (!OF_PEOPLE.includes(provider) || isKnown('person')) &&
+    (provider !== 'sky' || isKnown('sky')) &&
+    (provider !== 'all-skin' || isKnown('skin'));
+  const kind = classifyInspectGrade({
+    params,
+    globalMasks: isKnown('person') || isKnown('sky') || isKnown('skin'),
+    planBeautyTiles: isKnown('skin') || isKnown('faces'),
+    planBodySlimTiles: isKnown('pose'),
+    planClothingTiles: isKnown('clothing'),
+    planImageBeautifyTiles: stageEntry('image').needs(params).every(isKnown),
+    planReshapeTiles: isKnown('faces'),
+    planLocalTiles: activeLocalLayers(params).every(({ providerId }) => hasMask(providerId)),
+  });
+  const halo = haloOf(source, edit);
+  if (kind === 'full-frame' || !Number.isFinite(halo)) return { ok: false, reason: 'full-frame', kind };
+  return { kind, halo };
+}

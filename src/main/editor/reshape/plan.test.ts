@@ -1,0 +1,112 @@
+import { expect, test } from 'vitest';
+import { FACE_RESHAPE_DEFAULTS, type FaceReshapeKey } from '#shared/process-params';
+import type { FaceReshapeOptions } from '#shared/reshape-engine';
+import { faceMesh } from '../../../../tests/support/face-mesh';
+import { AS_FOUND, carryFurther } from '../stages/carry';
+import { warpOf } from '../stages/warp-fields';
+import { planFaceReshape } from './plan';
+
+const PHOTO = { width: 600, height: 500 };
+const KEYS = Object.keys(FACE_RESHAPE_DEFAULTS) as FaceReshapeKey[];
+
+type Faces = Parameters<typeof planFaceReshape>[0]['faces'];
+
+function plan(faces: Faces, sliders: object, options: FaceReshapeOptions = {}, grid = 96) {
+  const params = { ...FACE_RESHAPE_DEFAULTS, ...sliders };
+  return planFaceReshape({ faces, photo: PHOTO, params, grid, options });
+}
+
+/** How far each landmark of a face is moved, in pixels. */
+function moves(fields: ReturnType<typeof plan>, { landmarks }: Faces[number]) {
+  const moved = carryFurther(AS_FOUND, warpOf(fields)).points(landmarks);
+  return Array.from(moved, (value, at) => (value - landmarks[at]) * (at % 2 ? PHOTO.height : PHOTO.width));
+}
+
+const farthest = (way: number[]) => Math.max(...way.map(Math.abs));
+
+const face = faceMesh(PHOTO, { x: 300, y: 250, width: 150 });
+
+test.each(KEYS)('"%s" moves the face alike on every grid, and the more the farther it goes', (key) => {
+  const way = (value: number, grid?: number) => moves(plan([face], { [key]: value }, {}, grid), face);
+  const file = way(1, 224);
+  const along = (other: number[]) =>
+    other.reduce((sum, value, at) => sum + value * file[at], 0) /
+    file.reduce((sum, value) => sum + value * value, 0);
+  expect(farthest(file)).toBeGreaterThan(1);
+  for (const grid of [56, 96]) expect(Math.abs(along(way(1, grid)) - 1)).toBeLessThan(0.1);
+  const steps = [0.2, 0.5, 0.8, 0.9].map((value) => along(way(value, 224)));
+  expect([...steps, 1]).toEqual([...steps, 1].sort((a, b) => a - b));
+});
+
+/** The least that any small square of the picture keeps of its area. */
+function leastArea(fields: ReturnType<typeof plan>) {
+  const warp = warpOf(fields);
+  const step = 4;
+  const [columns, rows] = [PHOTO.width / step, PHOTO.height / step];
+  const from = Array.from({ length: (columns + 1) * (rows + 1) }, (_, i) => {
+    const [x, y] = [(i % (columns + 1)) / columns, Math.floor(i / (columns + 1)) / rows];
+    const place = warp({ x, y });
+    return [(place.x * PHOTO.width) / step, (place.y * PHOTO.height) / step];
+  });
+  let least = Infinity;
+  for (let i = 0; i < from.length - columns - 2; i++) {
+    if (i % (columns + 1) === columns) continue;
+    const [a, b, c] = [from[i], from[i + 1], from[i + columns + 1]];
+    least = Math.min(least, (b[0] - a[0]) * (c[1] - a[1]) - (b[1] - a[1]) * (c[0] - a[0]));
+  }
+  return least;
+}
+
+/** The same ones each time. */
+function someSliders(seed: number) {
+  let state = seed;
+  const next = () => (state = (state * 48271) % 2147483647) / 2147483647;
+  return Object.fromEntries(
+    KEYS.map((key) => [key, isTwoWay(key) ? Math.round(3 * next() - 1.5) : Math.round(next())]),
+  );
+}
+const isTwoWay = (key: string) => /^(chin|forehead|eyeD|noseL|lip|phil|eyebrow)/.test(key);
+
+test.each([
+  ['alone', [face]],
+  ['tilted by the edge', [faceMesh(PHOTO, { x: 60, y: 420, width: 150, tilt: 0.5 })]],
+  [
+    'cheek to cheek',
+    [-70, 70].map((x) => faceMesh(PHOTO, { x: 300 + x, y: 250, width: 140, tilt: x / 400 })),
+  ],
+])('a face %s never folds, and takes nothing from beyond the photo', (_, faces) => {
+  for (let seed = 1; seed <= 6; seed++) {
+    for (const reshapeKernel of ['mlsSimilarity', 'mlsRigid'] as const) {
+      const fields = plan(faces, someSliders(seed), { reshapeKernel, multiFaceGuards: false });
+      expect(leastArea(fields), JSON.stringify(someSliders(seed))).toBeGreaterThan(0);
+      const warp = warpOf(fields);
+      for (let at = 0; at <= 1; at += 0.02) {
+        expect(warp({ x: 0, y: at }).x).toBeGreaterThan(-1e-6);
+        expect(warp({ x: at, y: 1 }).y).toBeLessThan(1 + 1e-6);
+      }
+    }
+  }
+});
+
+test('whoever is not chosen keeps her face, even cheek to cheek', () => {
+  const [one, other] = [-75, 75].map((x) => faceMesh(PHOTO, { x: 300 + x, y: 250, width: 150 }));
+  const fields = plan([one, other], { slimFace: 1, smallHead: 1 }, { faceIndices: [0] });
+  expect(farthest(moves(fields, one))).toBeGreaterThan(5);
+  expect(farthest(moves(fields, other))).toBeLessThan(0.1);
+});
+
+test('a face is given the same shape however it lies in the photo', () => {
+  const sliders = { slimFace: 0.6, chin: 0.5, bigEye: 0.8 };
+  const upright = moves(plan([face], sliders), face);
+  for (const tilt of [0.35, Math.PI / 2]) {
+    const tilted = faceMesh(PHOTO, { x: 300, y: 250, width: 150, tilt });
+    const way = moves(plan([tilted], sliders), tilted);
+    const [cos, sin] = [Math.cos(tilt), Math.sin(tilt)];
+    const apart = way.map((value, at) =>
+      at % 2
+        ? value - cos * upright[at] - sin * upright[at - 1]
+        : value - cos * upright[at] + sin * upright[at + 1],
+    );
+    expect(farthest(apart)).toBeLessThan(0.1);
+  }
+});

@@ -1,0 +1,328 @@
+import type { WarpField } from '#pellux-native';
+import { compose, invert, mapPoint, scaling, type AffineMap } from '#shared/affine-map';
+import { clamp } from '#shared/clamp';
+import { UNIT } from '#shared/displayed-frame';
+import { FACE_OVAL, faceLandmarkCount, faceLandmarkX, faceLandmarkY, type FaceGeom } from '#shared/face-geom';
+import { FACE_SHAPE_PRESET_KEYS } from '#shared/face-shape-presets';
+import {
+  isFaceReshapeIdentity,
+  type FaceReshapeKernelId,
+  type FaceReshapeProcessParams,
+} from '#shared/process-params';
+import type { Rect, Size } from '#shared/rect';
+import type { FaceReshapeOptions } from '#shared/reshape-engine';
+import {
+  DEFAULT_RESHAPE_CALIBRATION,
+  FACE_UNITS,
+  LEGACY_RESHAPE_CALIBRATION,
+  reshapeFalloffBandOpts,
+  type ReshapeCalibration,
+} from './calibration';
+import {
+  followHandles,
+  resampleClosedContourHandles,
+  type FollowHandles,
+  type Handle,
+} from './contour-resample';
+import { buildEarFollowHandles, buildNeckFollowHandles, expandBoundsWithHandles } from './ear-neck-follow';
+import { buildFaceLocalFrame } from './face-local-frame';
+import { featurePinIndices, guidedLandmarkShift, type LandmarkShift } from './landmark-shift';
+import { mlsRigid, mlsSimilarity } from './mls-kernels';
+import { guardLandmarkDisplacements, maxDisplacementPx } from './quality-guard';
+import {
+  applyMultiFaceReshapeGuards,
+  classifyReshapeSceneMode,
+  multiFaceProximityScale,
+  type SceneFace,
+} from './scene-mode';
+import { buildTpsBackwardMap } from './tps-regularized';
+import { buildTopologyWarpGate } from './warp-gate';
+import {
+  clampGridJacobian,
+  eachVertex,
+  gridOver,
+  refineGrid,
+  smoothWarpDisplacementGrid,
+  type WarpGrid,
+} from './warp-grid';
+
+export interface PlanRequest {
+  faces: readonly FaceGeom[];
+  /** The whole photo's, in any unit that is the same both ways. */
+  photo: Size;
+  /** For faces without sliders of their own. */
+  params: FaceReshapeProcessParams;
+  /** Vertices along each side of a face's grid. */
+  grid: number;
+  options: FaceReshapeOptions;
+}
+
+/** Below this many landmarks, a face has no contour to work with. */
+const MESH_SIZE = 468;
+
+/** A face that stands upright about the middle between its cheeks, as wide as it always is. */
+interface UprightFace extends SceneFace {
+  lx: Float32Array;
+  ly: Float32Array;
+  /** From the photo's units. */
+  toFace: AffineMap;
+  sliders: FaceReshapeProcessParams | null;
+}
+
+/** How the photo is bent to give its faces another shape. */
+export function planFaceReshape({ faces, photo, params, grid, options }: PlanRequest): WarpField[] {
+  const all = faces
+    .map((face, index): UprightFace | null => {
+      const isChosen = !options.faceIndices || options.faceIndices.includes(index);
+      const sliders = options.paramsByFaceIndex?.[index] ?? params;
+      return standUpright(face, photo, isChosen && !isFaceReshapeIdentity(sliders) ? sliders : null);
+    })
+    .filter((face) => face !== null);
+  const warped = all.filter(({ sliders }) => sliders);
+  if (warped.length === 0) return [];
+
+  const others = all.filter(({ sliders }) => !sliders);
+  const scene = {
+    mode: classifyReshapeSceneMode(warped, others, Math.max(photo.width, photo.height)),
+    proximity: multiFaceProximityScale(all),
+  };
+  const legacy = options.reshapeEvalLegacy === true;
+  const calibration = legacy ? LEGACY_RESHAPE_CALIBRATION : DEFAULT_RESHAPE_CALIBRATION;
+  return warped.flatMap((face) => {
+    const sliders =
+      options.multiFaceGuards === false
+        ? face.sliders!
+        : applyMultiFaceReshapeGuards(face.sliders!, face, scene, { legacyHeadCouple: legacy });
+    const map = mapOf(face, sliders, grid, calibration, options);
+    if (!map) return [];
+    keepWithinPhoto(map, face, photo);
+    leaveToOthers(map, face, all);
+    clampGridJacobian(map, calibration.repairsLocally);
+    return [fieldOf(map, face, photo)];
+  });
+}
+
+function standUpright(
+  face: FaceGeom,
+  photo: Size,
+  sliders: FaceReshapeProcessParams | null,
+): UprightFace | null {
+  const count = faceLandmarkCount(face);
+  if (count < MESH_SIZE) return null;
+  const lx = Float64Array.from({ length: count }, (_, i) => faceLandmarkX(face, i) * photo.width);
+  const ly = Float64Array.from({ length: count }, (_, i) => faceLandmarkY(face, i) * photo.height);
+  const { ux, uy, vx, vy, x, y, width, yawProxy } = buildFaceLocalFrame(lx, ly);
+  if (!(width > 1e-6 * photo.width)) return null;
+  const scale = FACE_UNITS / width;
+  const toFace: AffineMap = {
+    a: scale * ux,
+    b: scale * vx,
+    c: scale * uy,
+    d: scale * vy,
+    e: -scale * (x * ux + y * uy),
+    f: -scale * (x * vx + y * vy),
+  };
+  const upright = Array.from(lx, (_, i) => mapPoint(toFace, { x: lx[i], y: ly[i] }));
+  return {
+    x,
+    y,
+    width,
+    yawProxy,
+    toFace,
+    sliders,
+    lx: Float32Array.from(upright, (point) => point.x),
+    ly: Float32Array.from(upright, (point) => point.y),
+  };
+}
+
+/** How far a lone face's region reaches beyond its landmarks. */
+const PAD = 0.55 * FACE_UNITS;
+/** Ears and hair go along even with a light touch. */
+const LEAST_BAND = 0.14 * FACE_UNITS;
+const CONTOUR_SPACING = 0.03 * FACE_UNITS;
+const SMOOTHING = 0.01 * FACE_UNITS;
+/**
+ * The kernel is dear, and so even that every second vertex will do, but fewer than this would cut the corners of eyes
+ * and lips.
+ */
+const LEAST_VERTICES = 72;
+
+/** What the sliders alone make of the face and its surroundings. */
+function mapOf(
+  { lx, ly }: UprightFace,
+  sliders: FaceReshapeProcessParams,
+  size: number,
+  calibration: ReshapeCalibration,
+  options: FaceReshapeOptions,
+): WarpGrid | null {
+  const shift = guidedLandmarkShift(lx, ly, sliders, calibration);
+  guardLandmarkDisplacements(shift, FACE_UNITS);
+  const contourTravel = maxDisplacementPx(shift, FACE_OVAL);
+  const scale = calibration.mlsIntentScale;
+  const [dx, dy] = [shift.dx.map((value) => value * scale), shift.dy.map((value) => value * scale)];
+  const moved = Array.from(dx.keys()).filter((i) => Math.hypot(dx[i], dy[i]) >= 1e-6);
+  if (moved.length === 0) return null;
+
+  const height = Math.max(Math.abs(ly[152] - ly[10]), 1);
+  const contour = resampleClosedContourHandles(lx, ly, dx, dy, FACE_OVAL, { spacing: CONTOUR_SPACING });
+  const ears = buildEarFollowHandles(lx, ly, dx, dy, FACE_UNITS, 0, 0);
+  const neck = buildNeckFollowHandles(lx, ly, dx, dy, FACE_UNITS, height);
+  const onContour = new Set<number>(FACE_OVAL);
+  const held = new Set([...featurePinIndices(sliders), ...(contour ? [] : FACE_OVAL)]);
+  const region = regionOf(lx, ly, [ears, neck]);
+  const handles = joined([
+    contour,
+    followHandles(
+      moved.filter((i) => !onContour.has(i) && !held.has(i)).map((i): Handle => [lx[i], ly[i], dx[i], dy[i]]),
+    ),
+    ears,
+    neck,
+    followHandles([...held].filter((i) => i < lx.length).map((i): Handle => [lx[i], ly[i], 0, 0])),
+    followHandles(borderOf(region)),
+  ]);
+
+  const softRadius = calibration.softRadius(FACE_UNITS, contourTravel, options.softRadiusScale ?? 1);
+  const sample = sampler(kernelOf(options.reshapeKernel, sliders), handles, softRadius);
+
+  const shapePeak = Math.max(...FACE_SHAPE_PRESET_KEYS.map((key) => Math.abs(sliders[key])));
+  const band = reshapeFalloffBandOpts(shapePeak);
+  const gate = buildTopologyWarpGate([contourOf({ lx, ly }), contourOf({ lx, ly }, { dx, dy })], {
+    width: clamp(
+      Math.max(band.falloffBandMinPx, band.falloffBandScale * contourTravel),
+      LEAST_BAND,
+      PAD / band.falloffNeckExtend,
+    ),
+    neckExtend: band.falloffNeckExtend,
+  });
+
+  const vertices = Math.max(LEAST_VERTICES, Math.ceil(size / 2));
+  const map = gridOver(region, vertices, vertices);
+  const shares = new Float32Array(map.dx.length);
+  eachVertex(map, (at, x, y) => {
+    shares[at] = gate(x, y);
+    if (shares[at] === 0) return;
+    const [fromX, fromY] = sample(x, y);
+    map.dx[at] = fromX - x;
+    map.dy[at] = fromY - y;
+  });
+  smoothWarpDisplacementGrid(map, SMOOTHING);
+  shares.forEach((share, at) => {
+    map.dx[at] *= share;
+    map.dy[at] *= share;
+  });
+  return refineGrid(map);
+}
+
+function regionOf(lx: Float32Array, ly: Float32Array, follow: (FollowHandles | null)[]): Rect {
+  let bounds = {
+    minX: Math.min(...lx) - PAD,
+    minY: Math.min(...ly) - PAD,
+    maxX: Math.max(...lx) + PAD,
+    maxY: Math.max(...ly) + PAD,
+  };
+  for (const handles of follow) {
+    if (handles)
+      bounds = expandBoundsWithHandles(bounds.minX, bounds.minY, bounds.maxX, bounds.maxY, handles, 0);
+  }
+  const { minX, minY, maxX, maxY } = bounds;
+  return { x: minX, y: minY, width: maxX - minX, height: maxY - minY };
+}
+
+const BORDER_PINS = 12;
+
+/** Pins along the region's border. */
+function borderOf({ x, y, width, height }: Rect): Handle[] {
+  return Array.from({ length: BORDER_PINS }, (_, i) => i / BORDER_PINS).flatMap((t): Handle[] => [
+    [x + t * width, y, 0, 0],
+    [x + width, y + t * height, 0, 0],
+    [x + width - t * width, y + height, 0, 0],
+    [x, y + height - t * height, 0, 0],
+  ]);
+}
+
+function joined(sets: (FollowHandles | null)[]): FollowHandles {
+  const present = sets.filter((set) => set !== null);
+  const all = (name: 'cqX' | 'cqY' | 'cpX' | 'cpY') =>
+    Float32Array.from(present.flatMap((set) => [...set[name]]));
+  const cqX = all('cqX');
+  return { cqX, cqY: all('cqY'), cpX: all('cpX'), cpY: all('cpY'), count: cqX.length };
+}
+
+/** Keeping each neighbourhood's size, a smaller head would only shift. */
+const kernelOf = (kernel: FaceReshapeKernelId = 'mlsSimilarity', { smallHead }: FaceReshapeProcessParams) =>
+  kernel === 'mlsRigid' && smallHead > 0 ? 'mlsSimilarity' : kernel;
+
+const TPS_REGULARISATION = 20;
+
+function sampler(
+  kernel: FaceReshapeKernelId,
+  { cpX, cpY, cqX, cqY, count }: FollowHandles,
+  softRadius: number,
+): (x: number, y: number) => [x: number, y: number] {
+  const plate =
+    kernel === 'tpsRegularized' && buildTpsBackwardMap(cpX, cpY, cqX, cqY, count, TPS_REGULARISATION);
+  if (plate) return plate.sample;
+  const mls = kernel === 'mlsRigid' ? mlsRigid : mlsSimilarity;
+  return (x, y) => mls(cpX, cpY, cqX, cqY, count, x, y, softRadius);
+}
+
+/** Nothing comes from beyond the photo's edges: toward them, the picture gives way less and less. */
+function keepWithinPhoto(map: WarpGrid, { toFace }: UprightFace, { width, height }: Size) {
+  const toPhoto = invert(toFace);
+  // Between its vertices, the grid must have come to rest before the edge.
+  const cell = Math.hypot(toPhoto.a, toPhoto.b) * Math.hypot(map.stepX, map.stepY);
+  eachVertex(map, (at, x, y) => {
+    const [dx, dy] = [map.dx[at], map.dy[at]];
+    if (dx === 0 && dy === 0) return;
+    const place = mapPoint(toPhoto, { x, y });
+    const way = { x: toPhoto.a * dx + toPhoto.c * dy, y: toPhoto.b * dx + toPhoto.d * dy };
+    const held = {
+      x: way.x * edgeShare((way.x < 0 ? place.x : width - place.x) - cell, way.x),
+      y: way.y * edgeShare((way.y < 0 ? place.y : height - place.y) - cell, way.y),
+    };
+    if (held.x === way.x && held.y === way.y) return;
+    map.dx[at] = toFace.a * held.x + toFace.c * held.y;
+    map.dy[at] = toFace.b * held.x + toFace.d * held.y;
+  });
+}
+
+/** How much of a way toward the edge is left, this far from it. */
+function edgeShare(distance: number, way: number): number {
+  const t = clamp(distance / Math.max(4 * Math.abs(way), 1e-9), 0, 1);
+  return t * (2 - t);
+}
+
+/** How wide the surroundings are that a face keeps to itself. */
+const OWN_GROUND = 0.4 * FACE_UNITS;
+
+/** Whoever else is in the picture keeps her face: the warp begins beside it, and has its whole strength farther away. */
+function leaveToOthers(map: WarpGrid, face: UprightFace, all: readonly UprightFace[]) {
+  const toPhoto = invert(face.toFace);
+  for (const other of all) {
+    if (other === face) continue;
+    const toOther = compose(toPhoto, other.toFace);
+    const owns = buildTopologyWarpGate([contourOf(other)], { width: OWN_GROUND, neckExtend: 1 });
+    eachVertex(map, (at, x, y) => {
+      if (map.dx[at] === 0 && map.dy[at] === 0) return;
+      const place = mapPoint(toOther, { x, y });
+      const share = 1 - owns(place.x, place.y);
+      map.dx[at] *= share;
+      map.dy[at] *= share;
+    });
+  }
+}
+
+const contourOf = ({ lx, ly }: Pick<UprightFace, 'lx' | 'ly'>, { dx, dy }: Partial<LandmarkShift> = {}) =>
+  FACE_OVAL.map((i) => ({ x: lx[i] + (dx?.[i] ?? 0), y: ly[i] + (dy?.[i] ?? 0) }));
+
+function fieldOf(map: WarpGrid, { toFace }: UprightFace, photo: Size): WarpField {
+  const toPhoto = invert(toFace);
+  const offsets = new Float32Array(2 * map.dx.length);
+  for (let at = 0; at < map.dx.length; at++) {
+    offsets[2 * at] = (toPhoto.a * map.dx[at] + toPhoto.c * map.dy[at]) / photo.width;
+    offsets[2 * at + 1] = (toPhoto.b * map.dx[at] + toPhoto.d * map.dy[at]) / photo.height;
+  }
+  const { columns, rows, x, y, stepX, stepY } = map;
+  const toGrid = { a: 1 / stepX, b: 0, c: 0, d: 1 / stepY, e: -x / stepX, f: -y / stepY };
+  return { photoToGrid: compose(scaling(UNIT, photo), toFace, toGrid), columns, rows, offsets };
+}
