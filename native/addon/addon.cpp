@@ -165,6 +165,29 @@ Napi::Value correctionBetween(const Napi::CallbackInfo& info) {
   return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
 }
 
+/** (tool, rgb, width, height, patches, at once?) → the cells of each patch, or the promise of them. */
+Napi::Value findFaceLight(const Napi::CallbackInfo& info) {
+  const std::string name = info[0].ToString();
+  const FaceTool tool = name == "shine"         ? FaceTool::shine
+                        : name == "darkCircles" ? FaceTool::darkCircles
+                                                : FaceTool::neck;
+  const int width = info[2].ToNumber(), height = info[3].ToNumber();
+  const Napi::Float32Array rgb = readPixels(info[1], width, height);
+  Napi::Array cells = Napi::Array::New(info.Env());
+  std::vector<FacePatch> patches = readFacePatches(info[4], width, height, cells);
+  if (patches.empty()) return cells;
+  const Pass pass = faceLightPass(tool, rgb.Data(), width, std::move(patches));
+  if (info[5].ToBoolean()) {
+    for (int block = 0; block < pass.blocks; block++) pass.run(block);
+    return cells;
+  }
+  Jobs::Request request{{pass}, [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+  for (const Napi::Value& value : {Napi::Value(cells), Napi::Value(rgb), info[4]}) {
+    request.held.push_back(Napi::Persistent(value.As<Napi::Object>()));
+  }
+  return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
+}
+
 /** (rgb, width, height, fields, options, cancelled?) → the warped pixels or the promise of them. */
 Napi::Value warpFrame(const Napi::CallbackInfo& info) {
   const FrameCall call(info);
@@ -336,6 +359,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("toneSkin", toneSkin);
   add("correctLight", correctLight);
   add("correctionBetween", correctionBetween);
+  add("findFaceLight", findFaceLight);
   add("warpFrame", warpFrame);
   add("changeBackground", changeBackground);
   add("framePicture", framePicture);
