@@ -6,6 +6,7 @@
       'addon/params.cpp',
       'addon/photo_files.cpp',
       'addon/pixels.cpp',
+      'src/background.cpp',
       'src/color_grade.cpp',
       'src/detail.cpp',
       'src/frame_warp.cpp',

@@ -4,7 +4,8 @@ import type { RawDenoiseMode, RawWbMode } from '#shared/editor-types';
 import type { ColorGradeOptions, FramePlacement } from '#shared/color-grade-types';
 import type { LightCorrection } from '#shared/light-correction';
 import type { MattePlane } from '#shared/matte-types';
-import type { ProcessParams } from '#shared/process-params';
+import type { RgbFrame } from '#shared/pixel-frames';
+import type { BackgroundBlend, ProcessParams } from '#shared/process-params';
 
 /** The edit that leaves a picture as it is; a new record each time. */
 export function defaultProcessParams(): ProcessParams;
@@ -161,6 +162,48 @@ export function toneSkin(
   height: number,
   tone: SkinTone,
   options?: PhotoWorkOptions,
+): Promise<Float32Array>;
+
+/**
+ * What happens behind people and in the sky, in this order; what is left out stays. Strengths go from 0 to 1, colours
+ * are sRGB-encoded. All planes cover the whole photo.
+ */
+export interface BackgroundEdit {
+  /** For the first two. */
+  person?: MattePlane;
+  /** Towards the background without anything in it, as it looks in this frame; of its details only the grain stays. */
+  cleanup?: { strength: number; plain: RgbFrame };
+  /** `lift` tells by how many doublings of its encoded values each place is lifted to the light of the rest. */
+  evenLight?: { strength: number; lift: MattePlane };
+  fill?: { opacity: number; colour: readonly number[]; blend: BackgroundBlend; around: MattePlane };
+  /**
+   * From the top colour to the bottom one; `down` tells how far along a place lies: shares of its fractions across and
+   * down the photo, and a start.
+   */
+  sky?: {
+    coverage: number;
+    matte: MattePlane;
+    top: readonly number[];
+    bottom: readonly number[];
+    down: Readonly<Record<'x' | 'y' | 'start', number>>;
+  };
+}
+
+type BackgroundOptions = Pick<ColorGradeOptions, 'photoToBuffer'>;
+
+export function changeBackground(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  edit: BackgroundEdit,
+  options: AtOnce & BackgroundOptions,
+): Float32Array;
+export function changeBackground(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  edit: BackgroundEdit,
+  options?: FrameWorkOptions & BackgroundOptions,
 ): Promise<Float32Array>;
 
 /**

@@ -46,6 +46,7 @@ const frameOperation =
 
 export const processColorGradeBundle = frameOperation(engine.processColorGradeBundle);
 export const distortLens = frameOperation(engine.distortLens);
+export const changeBackground = frameOperation(engine.changeBackground);
 export const correctLight = frameOperation(engine.correctLight);
 export const toneSkin = frameOperation(engine.toneSkin);
 export const warpFrame = frameOperation(engine.warpFrame);

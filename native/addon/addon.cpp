@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "background.h"
 #include "color_grade.h"
 #include "detail.h"
 #include "framing.h"
@@ -173,6 +174,17 @@ Napi::Value warpFrame(const Napi::CallbackInfo& info) {
   });
 }
 
+/** (rgb, width, height, edit, options, cancelled?) → the pixels with another background or the promise of them. */
+Napi::Value changeBackground(const Napi::CallbackInfo& info) {
+  const FrameCall call(info);
+  const BackgroundEdit edit =
+      readBackgroundEdit(info[3].ToObject(), call.options.Get("photoToBuffer"), call.width, call.height);
+  const auto passes = [&](float* changed) {
+    return std::vector{backgroundPass(call.rgb.Data(), changed, call.width, call.height, edit)};
+  };
+  return call.start(passes, edit.cleanup <= 0);
+}
+
 /** What makes a frame of a decoded picture is called with: (samples, width, height, ...). */
 struct PictureCall {
   explicit PictureCall(const Napi::CallbackInfo& info)
@@ -290,6 +302,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("correctLight", correctLight);
   add("correctionBetween", correctionBetween);
   add("warpFrame", warpFrame);
+  add("changeBackground", changeBackground);
   add("framePicture", framePicture);
   add("quantizeRgba", quantizeRgba);
   add("shrinkFrame", shrinkFrame);

@@ -76,6 +76,29 @@ const float* readFloats(const Napi::Object& record, const char* name, size_t len
   return array.As<Napi::Float32Array>().Data();
 }
 
+/** `step` floats a cell. */
+PhotoPlane planeOf(const Napi::Object& record, const char* values, int step, const Napi::Value& photoToBuffer,
+                   int width, int height) {
+  PhotoPlane plane;
+  plane.width = int(readNumber(record, "width"));
+  plane.height = int(readNumber(record, "height"));
+  plane.step = step;
+  if (plane.width < 1 || plane.height < 1) throw Napi::TypeError::New(record.Env(), "An empty plane");
+  plane.values = readFloats(record, values, size_t(step) * plane.width * plane.height);
+  plane.toCells = compose(invert(readPhotoToBuffer(photoToBuffer, width, height)),
+                          {double(plane.width), 0, 0, double(plane.height), 0, 0});
+  return plane;
+}
+
+/** The channels of a picture of the whole photo. */
+std::array<PhotoPlane, 3> readPhotoPicture(const Napi::Value& value, const Napi::Value& photoToBuffer, int width,
+                                           int height) {
+  std::array<PhotoPlane, 3> channels;
+  channels.fill(planeOf(value.ToObject(), "rgb", 3, photoToBuffer, width, height));
+  for (int c = 0; c < 3; c++) channels[c].values += c;
+  return channels;
+}
+
 }  // namespace
 
 ProcessParams readParams(const Napi::Object& record) {
@@ -121,16 +144,50 @@ StyleLook readLook(const Napi::Value& value, const Napi::Value& photoToBuffer, i
 }
 
 PhotoPlane readPhotoPlane(const Napi::Value& value, const Napi::Value& photoToBuffer, int width, int height) {
-  if (!value.IsObject()) return {};
-  const auto record = value.As<Napi::Object>();
-  PhotoPlane plane;
-  plane.width = int(readNumber(record, "width"));
-  plane.height = int(readNumber(record, "height"));
-  if (plane.width < 1 || plane.height < 1) throw Napi::TypeError::New(record.Env(), "An empty plane");
-  plane.values = readFloats(record, "data", size_t(plane.width) * plane.height);
-  plane.toCells = compose(invert(readPhotoToBuffer(photoToBuffer, width, height)),
-                          {double(plane.width), 0, 0, double(plane.height), 0, 0});
-  return plane;
+  return value.IsObject() ? planeOf(value.As<Napi::Object>(), "data", 1, photoToBuffer, width, height) : PhotoPlane{};
+}
+
+BackgroundEdit readBackgroundEdit(const Napi::Object& record, const Napi::Value& photoToBuffer, int width, int height) {
+  const auto plane = [&](const Napi::Value& value) { return readPhotoPlane(value, photoToBuffer, width, height); };
+  const auto colour = [](const Napi::Value& value) {
+    const auto channels = value.As<Napi::Array>();
+    std::array<float, 3> read;
+    for (uint32_t c = 0; c < 3; c++) read[c] = channels.Get(c).ToNumber();
+    return read;
+  };
+  BackgroundEdit edit;
+  edit.person = plane(record.Get("person"));
+  if (const Napi::Value part = record.Get("cleanup"); part.IsObject() && edit.person) {
+    const auto cleanup = part.As<Napi::Object>();
+    edit.cleanup = float(readNumber(cleanup, "strength"));
+    edit.plain = readPhotoPicture(cleanup.Get("plain"), photoToBuffer, width, height);
+  }
+  if (const Napi::Value part = record.Get("evenLight"); part.IsObject() && edit.person) {
+    const auto light = part.As<Napi::Object>();
+    edit.evenLight = float(readNumber(light, "strength"));
+    edit.lift = plane(light.Get("lift"));
+  }
+  if (const Napi::Value part = record.Get("fill"); part.IsObject()) {
+    const auto fill = part.As<Napi::Object>();
+    edit.fill = float(readNumber(fill, "opacity"));
+    edit.filledAround = plane(fill.Get("around"));
+    edit.colour = colour(fill.Get("colour"));
+    const std::string blend = fill.Get("blend").ToString();
+    edit.blend = blend == "multiply" ? Blend::multiply : blend == "soft-light" ? Blend::softLight : Blend::normal;
+  }
+  if (const Napi::Value part = record.Get("sky"); part.IsObject()) {
+    const auto sky = part.As<Napi::Object>();
+    edit.newSky = float(readNumber(sky, "coverage"));
+    edit.sky = plane(sky.Get("matte"));
+    edit.top = colour(sky.Get("top"));
+    edit.bottom = colour(sky.Get("bottom"));
+    const AffineMap toPhoto = invert(readPhotoToBuffer(photoToBuffer, width, height));
+    const auto down = sky.Get("down").ToObject();
+    const double x = readNumber(down, "x"), y = readNumber(down, "y");
+    edit.down = {x * toPhoto.a + y * toPhoto.b, x * toPhoto.c + y * toPhoto.d,
+                 x * toPhoto.e + y * toPhoto.f + readNumber(down, "start")};
+  }
+  return edit;
 }
 
 std::vector<WarpField> readWarpFields(const Napi::Value& value, const Napi::Value& photoToBuffer, int width,

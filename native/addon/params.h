@@ -1,6 +1,7 @@
 #pragma once
 #include <napi.h>
 
+#include "background.h"
 #include "frame_warp.h"
 #include "light_correction.h"
 #include "placement.h"
@@ -23,6 +24,9 @@ pellux::PhotoPlane readPhotoPlane(const Napi::Value&, const Napi::Value& photoTo
 
 /** The look points into the record's arrays as well, and its person mask is such a plane. */
 pellux::StyleLook readLook(const Napi::Value&, const Napi::Value& photoToBuffer, int width, int height);
+
+/** What is done behind people and to the sky, in a buffer that `photoToBuffer` places. Its planes stay in place, too. */
+pellux::BackgroundEdit readBackgroundEdit(const Napi::Object&, const Napi::Value& photoToBuffer, int width, int height);
 
 /**
  * The fields that reach into a buffer of that size. Throws a TypeError for what is no field. Without a map from the

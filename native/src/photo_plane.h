@@ -13,6 +13,8 @@ namespace pellux {
 struct PhotoPlane {
   const float* values = nullptr;
   int width = 0, height = 0;
+  /** From one cell to the next: 3 in a picture, whose channels are a plane each. */
+  int step = 1;
   /** From the buffer's pixels to the cells. */
   AffineMap toCells;
 
@@ -24,16 +26,16 @@ struct PhotoPlane {
     const float u = float(toCells.a * column + toCells.c * row + toCells.e - 0.5), across = float(toCells.a);
     const float v = float(toCells.b * column + toCells.d * row + toCells.f - 0.5), down = float(toCells.b);
     const float lastColumn = float(width - 1), lastRow = float(height - 1);
-    const int rowLength = width;
+    const int rowLength = step * width;
     const float* const cells = values;
 #pragma GCC ivdep
     for (int i = 0; i < count; i++) {
       const float cellX = limited(u + float(i) * across, 0, lastColumn);
       const float cellY = limited(v + float(i) * down, 0, lastRow);
       const int left = int(cellX), top = int(cellY);
-      const int right = float(left) < lastColumn ? 1 : 0, next = float(top) < lastRow ? rowLength : 0;
+      const int right = float(left) < lastColumn ? step : 0, next = float(top) < lastRow ? rowLength : 0;
       const float s = cellX - float(left), t = cellY - float(top);
-      const int cell = top * rowLength + left;
+      const int cell = top * rowLength + step * left;
       const float upper = cells[cell] + (cells[cell + right] - cells[cell]) * s;
       const float lower = cells[cell + next] + (cells[cell + next + right] - cells[cell + next]) * s;
       into[i] = upper + (lower - upper) * t;

@@ -1,4 +1,5 @@
 import type { RawDecodeOptions } from './editor-types';
+import type { RgbFrame } from './pixel-frames';
 
 /** A soft mask over a whole frame: values 0..1, row by row, in a size of its own. */
 export interface MattePlane {
@@ -22,6 +23,14 @@ export interface ClothingMatte {
   height: number;
   /** The parsing model, or the person without the skin. */
   source: 'schp' | 'person-skin-fallback';
+}
+
+/** A photo's background, small: what the tools for it replace its parts by. */
+export interface Backdrop {
+  /** Without anything in it, people least of all. */
+  plain: RgbFrame;
+  /** By how many doublings of its encoded values each place is lifted to the light of the rest. */
+  lift: MattePlane;
 }
 
 /** Which decode a matte belongs to. Its size is no part of the key: every size shares one matte. */

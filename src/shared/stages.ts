@@ -44,8 +44,8 @@ const isMoved =
   (params: Params) =>
     keys.some((key) => (params[key] ?? 0) > 0);
 
-const changesBackground = (params: Params) =>
-  Boolean(params.bgReplaceColor) || isMoved('bgCleanupStrength', 'bgEvenLightStrength')(params);
+const cleansBackground = isMoved('bgCleanupStrength', 'bgEvenLightStrength');
+const changesBackground = (params: Params) => Boolean(params.bgReplaceColor) || cleansBackground(params);
 
 const TABLE = [
   {
@@ -110,6 +110,7 @@ const TABLE = [
     hasWork: (params) => changesBackground(params) || replacesSky(params),
     needs: (params) => [
       ...(changesBackground(params) ? (['person'] as const) : []),
+      ...(cleansBackground(params) ? (['backdrop'] as const) : []),
       ...(replacesSky(params) ? (['sky'] as const) : []),
     ],
     // A local slider moves without all that comes before.

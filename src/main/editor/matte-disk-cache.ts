@@ -9,7 +9,7 @@ import { trimFolder } from '../library/trim-folder';
 import { sourcePathOfKey, type Found, type MatteKind } from './matte-cache';
 
 /** Another one for each change of what a model is shown or of how its answer is kept. */
-export const MATTE_DISK_PREPROCESS_VERSION = 'u8-1';
+export const MATTE_DISK_PREPROCESS_VERSION = 'u8-2';
 
 /** What models found in some thousand photos. */
 const MAX_BYTES = 2 * 2 ** 30;

@@ -2,11 +2,11 @@ import { framePicture } from '#pellux-native';
 import { scaling } from '#shared/affine-map';
 import type { MattePlane } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
-import { planeValueAt } from '#shared/plane-value';
 import { runModel } from '../ai/run-model';
 import { skySessionOptions } from '../ai/sky-session-options';
 import { fitFrame } from './findings/frames';
 import { planarFrame, planeOf } from './findings/tensors';
+import { refineSkyMatteGuided } from './sky-matte-repair';
 
 /** The model sees this width and height, whatever the frame's. */
 export const SKY_MATTING_CANVAS_SIZE = 1280;
@@ -44,15 +44,14 @@ export async function computeSkyMatte(
     image.data[at] = (value - MEAN[channel]) / DEVIATION[channel];
   });
   const { alpha } = await runModel(onnxPath, { refine_image: image }, ['alpha'], skySessionOptions());
-  return inSizeOf(frame, planeOf(alpha));
-}
-
-function inSizeOf({ width, height }: RgbFrame, plane: MattePlane): MattePlane {
-  const data = new Float32Array(width * height);
-  for (let row = 0, at = 0; row < height; row++) {
-    for (let column = 0; column < width; column++, at++) {
-      data[at] = planeValueAt(plane, (column + 0.5) / width, (row + 0.5) / height);
-    }
-  }
-  return { data, width, height };
+  const matte = planeOf(alpha);
+  const data = refineSkyMatteGuided(
+    frame.rgb,
+    frame.width,
+    frame.height,
+    matte.data,
+    matte.width,
+    matte.height,
+  );
+  return { data, width: frame.width, height: frame.height };
 }

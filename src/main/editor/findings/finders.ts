@@ -1,6 +1,7 @@
 import type { FindingKinds, FindingName, Findings } from '#shared/findings';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { SETTLE_PREVIEW_LONG_EDGE } from '#shared/preview-quality';
+import { backdrop } from './backdrop';
 import { bareSkin, skinRetouch } from './bare-skin';
 import { clothing, faceBoxes, faceGroups, parts, person, skin } from './people';
 import { sky } from './sky';
@@ -29,4 +30,5 @@ export const finders: { [Name in FindingName]?: Finder<Name> } = {
   skinRetouch,
   clothing,
   sky,
+  backdrop,
 };

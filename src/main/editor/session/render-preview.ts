@@ -53,6 +53,7 @@ export async function renderPreview(params: ProcessParams, request?: RenderReque
     pixels,
     ...(told.length > 0 && { previewWarning: told.join('；') }),
     ...(awaits.length > 0 && { awaits }),
+    ...(replacesSky(params) && !awaits.includes('sky') && { newSky: skyWarning ? 'failed' : 'shown' }),
     ...(request && {
       renderRequestId: request.renderRequestId,
       paramsRevision: request.paramsRevision,

@@ -1,15 +1,83 @@
+import { changeBackground, type BackgroundEdit } from '#pellux-native';
+import { compose, scaling } from '#shared/affine-map';
+import { UNIT } from '#shared/displayed-frame';
 import type { FindingName } from '#shared/findings';
+import type { RgbFrame } from '#shared/pixel-frames';
+import { extractImageBeautifyParams, replacesSky, type ProcessParams } from '#shared/process-params';
 import { stageEntry } from '#shared/stages';
-import { withoutModel } from './stage';
+import { fillOf, grainReach, skyOf, type Downwards } from '../image-beautify';
+import { colorStage } from './color';
+import type { RenderContext, Stage } from './stage';
 
 const LACKED: Partial<Record<FindingName, string>> = {
   person: '背景处理未生效：遮罩不可用',
+  backdrop: '背景处理未生效：遮罩不可用',
   sky: '换天空未生效：遮罩不可用',
 };
 
-export const imageStage = withoutModel((params, { findings }) =>
-  stageEntry('image')
-    .needs(params)
-    .filter((name) => findings[name] !== null)
-    .map((name) => LACKED[name]!),
-);
+export const imageStage: Stage = {
+  reach: ({ bgCleanupStrength = 0 }) => (bgCleanupStrength > 0 ? grainReach : 0),
+  reads: (params, context) => replacesSky(params) && downOf(context),
+  async run({ rgb, width, height, owned }, params, context) {
+    const { findings, photoToBuffer, signal, background, takeSpare } = context;
+    const edit = await editOf(params, context);
+    const missing = stageEntry('image')
+      .needs(params)
+      .filter((name) => findings[name] === undefined)
+      .map((name) => LACKED[name]!);
+    if (!Object.values(edit).some(Boolean)) return { lacked: missing };
+    // The clean-up alone looks at more than the pixel itself.
+    const into = owned && !edit.cleanup ? rgb : takeSpare?.(rgb);
+    const options = { photoToBuffer, signal, background, into };
+    return { rgb: await changeBackground(rgb, width, height, edit, options), lacked: missing };
+  },
+};
+
+async function editOf(params: Partial<ProcessParams>, context: RenderContext): Promise<BackgroundEdit> {
+  const { findings, carry } = context;
+  const beauty = extractImageBeautifyParams(params);
+  const edit: BackgroundEdit = {};
+  const person = findings.person && carry.plane(findings.person);
+  const backdrop = findings.backdrop;
+  if (person && backdrop) {
+    const { bgCleanupStrength, bgEvenLightStrength } = beauty;
+    if (bgCleanupStrength > 0 || bgEvenLightStrength > 0) edit.person = person;
+    if (bgCleanupStrength > 0)
+      edit.cleanup = {
+        strength: bgCleanupStrength,
+        plain: await gradedAlong(backdrop.plain, params, context),
+      };
+    if (bgEvenLightStrength > 0) edit.evenLight = { strength: bgEvenLightStrength, lift: backdrop.lift };
+  }
+  if (person && beauty.bgReplaceColor) {
+    const { bgReplaceColor, bgReplaceOpacity, bgReplaceBlend, bgReplaceFeather } = beauty;
+    edit.fill = fillOf(person, bgReplaceColor, bgReplaceOpacity, bgReplaceBlend, bgReplaceFeather);
+  }
+  if (findings.sky && replacesSky(params)) {
+    const { skyReplacePreset, skyReplaceStrength } = beauty;
+    edit.sky = skyOf(carry.plane(findings.sky), skyReplacePreset!, skyReplaceStrength, downOf(context));
+  }
+  return edit;
+}
+
+/** A small picture of the whole photo, unedited, with the colours that the frame has got. */
+async function gradedAlong(
+  picture: RgbFrame,
+  params: Partial<ProcessParams>,
+  { placement, photoToBuffer, takeSpare: _, ...context }: RenderContext,
+): Promise<RgbFrame> {
+  const toBuffer = compose(scaling(picture, UNIT), photoToBuffer);
+  const { rgb = picture.rgb } = await colorStage.run({ ...picture, owned: false }, params, {
+    ...context,
+    photoToBuffer: scaling(UNIT, picture),
+    placement: placement && { ...placement, toFrame: compose(toBuffer, placement.toFrame) },
+  });
+  return { ...picture, rgb };
+}
+
+/** Down the whole photo as the edit turns it, whatever the crop shows of it. */
+function downOf({ photoToBuffer, placement }: RenderContext): Downwards {
+  const { b: x, d: y } = placement ? compose(photoToBuffer, placement.toFrame) : photoToBuffer;
+  const height = Math.abs(x) + Math.abs(y);
+  return { x: x / height, y: y / height, start: -(Math.min(0, x) + Math.min(0, y)) / height };
+}

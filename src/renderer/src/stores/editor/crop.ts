@@ -10,6 +10,7 @@ import {
   type Rotation,
 } from '#shared/editor-types';
 import { isLargestCrop, largestCrop, levelledCrop } from '#shared/crop-fit';
+import { replacesSky } from '#shared/process-params';
 import { flushCurrentPhotoEdits } from './edit-cache';
 import { cropBox, cropRatio, displayGeometry, previewSize } from './framing';
 import { liveDisplay, liveParams } from './live-edit';
@@ -27,8 +28,9 @@ function reframe(changes: Partial<Framing>) {
   flushCurrentPhotoEdits();
   if (rotation !== state.geometry.rotation) lookAgainWhereNobodyWas();
   const params = liveParams();
-  // The vignette and the lens correction follow the frame as it is shown.
-  const positional = params && (params.vignette !== 0 || Boolean(params.lensDistortion));
+  // The vignette, the lens correction and a new sky follow the frame as it is shown.
+  const positional =
+    params && (params.vignette !== 0 || Boolean(params.lensDistortion) || replacesSky(params));
   if (positional && shown !== JSON.stringify(displayGeometry())) scheduleRender();
 }
 

@@ -166,6 +166,9 @@ function present(
   const image = imageOf(frame);
   state.previewImageData = image;
   state.previewWarning = frame.previewWarning ?? null;
+  state.newSky = frame.newSky
+    ? { preset: params.skyReplacePreset!, failed: frame.newSky === 'failed' }
+    : null;
   state.error = null;
   state.status = 'ready';
 

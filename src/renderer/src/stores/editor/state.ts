@@ -20,7 +20,7 @@ import {
 } from '#shared/local-adjustment';
 import type { PhotoSwitchPhase } from '#shared/photo-switch-status';
 import type { PreviewPass } from '#shared/portrait-geometry-protocol';
-import type { ProcessParams } from '#shared/process-params';
+import type { ProcessParams, SkyReplacePreset } from '#shared/process-params';
 
 export type EditorStatus = 'idle' | 'loading' | 'rendering' | 'ready' | 'error';
 export type DetectorStatus = 'idle' | 'running' | 'ready' | 'empty' | 'error';
@@ -40,6 +40,8 @@ export interface LocalMaskOverlay {
 const perPhoto = {
   error: null as string | null,
   previewWarning: null as string | null,
+  /** What became of the new sky in the frame on show; null without one, and while the old one is looked for. */
+  newSky: null as { preset: SkyReplacePreset; failed: boolean } | null,
   /** The frame on show is older than the edit. */
   previewStale: false,
 

@@ -1,0 +1,140 @@
+#include "background.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace pellux {
+
+namespace {
+
+constexpr int capacity = 512;
+
+/** Pixels of one row, on their way through all that is done to them. */
+struct Run {
+  int x, y, count;
+  alignas(64) float colour[3][capacity];
+  /** How much of the background each pixel shows. */
+  alignas(64) float behind[capacity];
+};
+
+/** Differences to the pixels around that are smaller are grain; larger ones are what should go. */
+constexpr float grain = 0.03f;
+
+void cleanUp(const BackgroundEdit& edit, const float* rgb, int width, int height, Run& run) {
+  alignas(64) float plain[capacity];
+  const auto row = [&](int step) { return rgb + 3 * size_t(inside(run.y + step, height)) * width; };
+  const float *up2 = row(-2), *up1 = row(-1), *here = row(0), *down1 = row(1), *down2 = row(2);
+  for (int c = 0; c < 3; c++) {
+    edit.plain[c].read(run.x, run.y, run.count, plain);
+    float* const colour = run.colour[c];
+    const auto change = [&](int i, int left2, int left1, int right1, int right2) {
+      const int x = 3 * (run.x + i) + c;
+      const float around = up2[x] + down2[x] + here[x + left2] + here[x + right2] + up1[x + left1] + up1[x + right1] +
+                           down1[x + left1] + down1[x + right1];
+      const float difference = here[x] - around * 0.125f, share = difference / grain;
+      const float kept = difference * fastExp2(larger(-1.4427f * share * share, -60));
+      colour[i] += (plain[i] + kept - colour[i]) * edit.cleanup * run.behind[i];
+    };
+    const int start = std::clamp(2 - run.x, 0, run.count), end = std::clamp(width - 2 - run.x, start, run.count);
+    const auto atEdge = [&](int i) {
+      const auto step = [&](int by) { return 3 * (inside(run.x + i + by, width) - run.x - i); };
+      change(i, step(-2), step(-1), step(1), step(2));
+    };
+    for (int i = 0; i < start; i++) atEdge(i);
+#pragma GCC ivdep
+    for (int i = start; i < end; i++) change(i, -6, -3, 3, 6);
+    for (int i = end; i < run.count; i++) atEdge(i);
+  }
+}
+
+void evenLight(const BackgroundEdit& edit, Run& run) {
+  alignas(64) float lift[capacity];
+  edit.lift.read(run.x, run.y, run.count, lift);
+  float *r = run.colour[0], *g = run.colour[1], *b = run.colour[2];
+#pragma GCC ivdep
+  for (int i = 0; i < run.count; i++) {
+    const float wanted = fastExp2(lift[i] * edit.evenLight * run.behind[i]);
+    const float high = larger(r[i], larger(g[i], b[i]));
+    // White stays white, and what comes near it bends over.
+    const float factor = wanted / std::sqrt(1 + larger(wanted * wanted - 1, 0) * high * high);
+    r[i] *= factor;
+    g[i] *= factor;
+    b[i] *= factor;
+  }
+}
+
+void fill(const BackgroundEdit& edit, Run& run) {
+  alignas(64) float person[capacity];
+  edit.filledAround.read(run.x, run.y, run.count, person);
+  for (int c = 0; c < 3; c++) {
+    float* const colour = run.colour[c];
+    const float wanted = edit.colour[c];
+    const auto blend = [&](auto mixed) {
+#pragma GCC ivdep
+      for (int i = 0; i < run.count; i++) {
+        const float share = edit.fill * (1 - limited(person[i], 0, 1));
+        colour[i] = mixed(colour[i]) * share + colour[i] * (1 - share);
+      }
+    };
+    if (edit.blend == Blend::normal) blend([=](float) { return wanted; });
+    if (edit.blend == Blend::multiply) blend([=](float under) { return under * wanted; });
+    if (edit.blend == Blend::softLight) {
+      blend([=](float under) { return under * (under + 2 * wanted * (1 - under)); });
+    }
+  }
+}
+
+void replaceSky(const BackgroundEdit& edit, Run& run) {
+  alignas(64) float sky[capacity];
+  edit.sky.read(run.x, run.y, run.count, sky);
+  const auto& [across, down, origin] = edit.down;
+  const float start = float(across * (run.x + 0.5) + down * (run.y + 0.5) + origin), step = float(across);
+  for (int c = 0; c < 3; c++) {
+    float* const colour = run.colour[c];
+    const float top = edit.top[c], change = edit.bottom[c] - top;
+#pragma GCC ivdep
+    for (int i = 0; i < run.count; i++) {
+      const float wanted = top + change * limited(start + float(i) * step, 0, 1);
+      const float share = edit.newSky * limited(sky[i], 0, 1);
+      // Of the old sky, nothing at all may be left.
+      colour[i] = wanted * share + colour[i] * (1 - share);
+    }
+  }
+}
+
+}  // namespace
+
+Pass backgroundPass(const float* rgb, float* changed, int width, int height, const BackgroundEdit& edit) {
+  const int rows = std::max(1, 16384 / width);
+  return {(height + rows - 1) / rows, [=](int block) {
+            Run run;
+            for (int y = block * rows; y < std::min(height, (block + 1) * rows); y++) {
+              for (int x = 0; x < width; x += capacity) {
+                run.x = x;
+                run.y = y;
+                run.count = std::min(capacity, width - x);
+                const float* const from = rgb + 3 * (size_t(y) * width + x);
+                float* const to = changed + 3 * (size_t(y) * width + x);
+#pragma GCC ivdep
+                for (int i = 0; i < run.count; i++) {
+                  for (int c = 0; c < 3; c++) run.colour[c][i] = from[3 * i + c];
+                }
+                if (edit.cleanup > 0 || edit.evenLight > 0) {
+                  edit.person.read(x, y, run.count, run.behind);
+#pragma GCC ivdep
+                  for (int i = 0; i < run.count; i++) run.behind[i] = 1 - limited(run.behind[i], 0, 1);
+                }
+                if (edit.cleanup > 0) cleanUp(edit, rgb, width, height, run);
+                if (edit.evenLight > 0) evenLight(edit, run);
+                if (edit.fill > 0) fill(edit, run);
+                if (edit.newSky > 0) replaceSky(edit, run);
+#pragma GCC ivdep
+                for (int i = 0; i < run.count; i++) {
+                  for (int c = 0; c < 3; c++) to[3 * i + c] = run.colour[c][i];
+                }
+              }
+            }
+          }};
+}
+
+}  // namespace pellux

@@ -1,0 +1,98 @@
+import type { Backdrop, MattePlane } from '#shared/matte-types';
+import type { RgbFrame } from '#shared/pixel-frames';
+import { planeValueAt } from '#shared/plane-value';
+
+export const BACKDROP_LONG_EDGE = 384;
+
+/** Of the frame's long edge. What is smaller vanishes; the fall of the light stays. */
+const BLUR = 0.04;
+const MAX_LIFT = 2;
+
+/** The frame is a small one already. */
+export function measureBackdrop({ rgb, width, height }: RgbFrame, person: MattePlane): Backdrop {
+  const behind = new Float32Array(width * height);
+  for (let row = 0, at = 0; row < height; row++) {
+    for (let column = 0; column < width; column++, at++) {
+      // Hair at its ends is half background, and would leave a shade of itself.
+      behind[at] = (1 - planeValueAt(person, (column + 0.5) / width, (row + 0.5) / height)) ** 4;
+    }
+  }
+  const radius = BLUR * Math.max(width, height);
+  const plain = { rgb: boxBlurMasked(rgb, behind, width, height, radius), width, height };
+
+  const light = lightOf(rgb);
+  const around = boxBlurMasked(light, behind, width, height, radius);
+  const mean = weightedMean(light, behind);
+  const lift = around.map((value) =>
+    Math.max(-MAX_LIFT, Math.min(MAX_LIFT, Math.log2((mean + TOE) / (value + TOE)))),
+  );
+  return { plain, lift: { data: lift, width, height } };
+}
+
+/** The noise of black is no lack of light. */
+const TOE = 0.005;
+
+const lightOf = (rgb: Float32Array) =>
+  Float32Array.from(
+    { length: rgb.length / 3 },
+    (_, at) => 0.2126 * rgb[3 * at] + 0.7152 * rgb[3 * at + 1] + 0.0722 * rgb[3 * at + 2],
+  );
+
+function weightedMean(values: Float32Array, weights: Float32Array): number {
+  const sum = values.reduce((total, value, at) => total + value * weights[at], 0);
+  return sum / Math.max(1e-6, weights.reduce((total, weight) => total + weight, 0)); // prettier-ignore
+}
+
+/** Three boxes after one another come close to the soft kernel of that deviation. */
+const BOXES = 3;
+
+/**
+ * The mean around each cell, in which others count by their weight alone; any number of channels. Where no weight is
+ * near, it is the mean of all.
+ */
+export function boxBlurMasked(
+  values: Float32Array,
+  weights: Float32Array,
+  width: number,
+  height: number,
+  deviation: number,
+): Float32Array {
+  const channels = values.length / weights.length;
+  const radius = Math.max(0, Math.round((Math.sqrt((12 * deviation ** 2) / BOXES + 1) - 1) / 2));
+  const step = channels + 1;
+  const sums = new Float64Array(step * weights.length);
+  weights.forEach((weight, at) => {
+    for (let c = 0; c < channels; c++) sums[step * at + c] = weight * values[channels * at + c];
+    sums[step * at + channels] = weight;
+  });
+  for (let box = 0; box < BOXES; box++) {
+    for (let c = 0; c < step; c++) {
+      for (let y = 0; y < height; y++) blurLine(sums, c + step * y * width, step, width, radius);
+      for (let x = 0; x < width; x++) blurLine(sums, c + step * x, step * width, height, radius);
+    }
+  }
+  const means = Array.from({ length: channels }, (_, c) =>
+    weightedMean(channels === 1 ? values : values.filter((_, at) => at % channels === c), weights),
+  );
+  return values.map((_, at) => {
+    const [cell, c] = [Math.floor(at / channels), at % channels];
+    const weight = sums[step * cell + channels];
+    return (sums[step * cell + c] + NEARLY_NONE * means[c]) / (weight + NEARLY_NONE);
+  });
+}
+
+const NEARLY_NONE = 1e-6;
+const line = new Float64Array(8192);
+
+/** In place: each value becomes the mean over its neighbours, of which there are none beyond the ends. */
+function blurLine(values: Float64Array, start: number, step: number, length: number, radius: number) {
+  let sum = 0;
+  for (let i = 0; i < length; i++) line[i] = values[start + i * step];
+  for (let i = 0; i < Math.min(radius, length); i++) sum += line[i];
+  const share = 1 / (2 * radius + 1);
+  for (let i = 0; i < length; i++) {
+    if (i + radius < length) sum += line[i + radius];
+    if (i > radius) sum -= line[i - radius - 1];
+    values[start + i * step] = sum * share;
+  }
+}
