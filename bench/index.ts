@@ -9,6 +9,7 @@ import { library } from './library';
 import { printTable, type Benchmark } from './measure';
 import { open } from './open';
 import { render } from './render';
+import { reshape } from './reshape';
 import { setUp } from './set-up';
 
 /** In the order of the table: from the start of the application to the finished files. */
@@ -21,6 +22,7 @@ const benchmarks: Benchmark[] = [
   filmStrip,
   grade,
   render,
+  reshape,
   drag,
   canvas,
   exportBatch,

@@ -5,6 +5,7 @@ import { photo, startEditor } from '../../../../../tests/support/editor-store';
 vi.mock('../../lib/portrait-vision', () => ({ runPortraitVision: async () => [[]] }));
 
 type Tags = Record<string, FaceReshapePersonGroup>;
+const nobody: Tags = {};
 
 /** A photo with as many faces, the second one the largest. */
 async function startWithFaces(count: number, classify: () => Tags = () => ({})) {
