@@ -1,4 +1,5 @@
 import { canvas } from './canvas';
+import { culling } from './culling';
 import { decode } from './decode';
 import { drag } from './drag';
 import { exportBatch } from './export';
@@ -8,6 +9,7 @@ import { grade } from './grade';
 import { library } from './library';
 import { printTable, type Benchmark } from './measure';
 import { open } from './open';
+import { people } from './people';
 import { render } from './render';
 import { reshape } from './reshape';
 import { setUp } from './set-up';
@@ -17,6 +19,7 @@ const benchmarks: Benchmark[] = [
   setUp,
   library,
   gallery,
+  culling,
   decode,
   open,
   filmStrip,
@@ -25,6 +28,7 @@ const benchmarks: Benchmark[] = [
   reshape,
   drag,
   canvas,
+  people,
   exportBatch,
 ];
 

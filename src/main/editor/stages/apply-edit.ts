@@ -41,7 +41,7 @@ export async function applyEdit(
   const context: RenderContext = {
     ...wholePhoto({ width, height }),
     ...given,
-    ...(cache && { takeSpare: cache.takeSpare }),
+    ...(cache && { takeSpare: cache.takeSpare, giveBack: cache.giveBack }),
   };
   const keys = cache && (await stageCacheKeys(rgb, params, context));
   const frame: StageFrame = { rgb, width, height, owned: false };
@@ -121,7 +121,9 @@ async function cutOut(frame: StageFrame, { x, y, width, height }: Rect, context:
 /** Nothing that the stage works on is in the picture. */
 function isWithoutSubject(stage: StageEntry, params: Partial<ProcessParams>, { findings }: RenderContext) {
   const needs = stage.needs(params);
-  return !stage.goesWithout && needs.length > 0 && needs.every((name) => findings[name] === null);
+  return (
+    !stage.goesWithout && !stage.inParts && needs.length > 0 && needs.every((name) => findings[name] === null)
+  );
 }
 
 const timeIn = (metrics: Partial<GradeToRgbaMetrics>): number =>
