@@ -78,7 +78,7 @@ test('a press on a face tells what the scope makes of it, and a group without fa
 test('what is found out about a face never replaces what the user said, nor is it lost with a step back', async () => {
   let asked = 0;
   const { editor, pass, renders } = await startWithFaces(2, () =>
-    asked++ ? { 0: 'male', 1: 'child' } : ({} as Tags),
+    asked++ ? { 0: 'male', 1: 'child' } : nobody,
   );
   editor.setFaceReshapeParam('chin', 0.2);
   await pass(500);
