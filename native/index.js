@@ -12,6 +12,8 @@ export const {
   lensfunDetail,
   framePicture,
   quantizeRgba,
+  maskRange,
+  drawStrokes,
   shrinkFrame,
   shrinkPicture,
   measureDetail,
@@ -35,6 +37,20 @@ export const correctionBetween = async (before, after, width, height, mask) => (
   ...{ range: CORRECTION_RANGE, width, height },
   area: { left: 0, top: 0, right: 1, bottom: 1 },
 });
+
+export function findFaceLight(tool, rgb, width, height, patches, { atOnce = false } = {}) {
+  const corrections = (cells) =>
+    patches.map(({ area, columns, rows }, index) => ({
+      data: cells[index],
+      ...{ range: CORRECTION_RANGE, width: columns, height: rows },
+      area: {
+        ...{ left: area.x / width, top: area.y / height },
+        ...{ right: (area.x + area.width) / width, bottom: (area.y + area.height) / height },
+      },
+    }));
+  const cells = engine.findFaceLight(tool, rgb, width, height, patches, atOnce);
+  return atOnce ? corrections(cells) : Promise.resolve(cells).then(corrections);
+}
 
 /** An operation from one frame to another, `edit` saying what to do with it. */
 const frameOperation =

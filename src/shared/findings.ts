@@ -26,6 +26,10 @@ export interface FindingKinds {
   bareSkin: SkinAlphaGridLike;
   /** What evens it. */
   skinRetouch: LightCorrection;
+  /** What takes these away, face by face. */
+  shine: readonly LightCorrection[];
+  darkCircles: readonly LightCorrection[];
+  neckLines: readonly LightCorrection[];
   /** What the page takes for skin, where the model for people is missing. */
   skinByColour: SkinAlphaGridLike;
   clothing: ClothingMatte;

@@ -4,6 +4,7 @@ import type { RgbFrame } from '#shared/pixel-frames';
 import { SETTLE_PREVIEW_LONG_EDGE } from '#shared/preview-quality';
 import { backdrop } from './backdrop';
 import { bareSkin, skinRetouch } from './bare-skin';
+import { darkCircles, neckLines, shine } from './face-light';
 import { clothing, faceBoxes, faceGroups, parts, person, skin } from './people';
 import { sky } from './sky';
 
@@ -36,6 +37,9 @@ export const finders: { [Name in FindingName]?: Finder<Name> } = {
   skin,
   bareSkin,
   skinRetouch,
+  shine,
+  darkCircles,
+  neckLines,
   clothing,
   sky,
   backdrop,

@@ -36,7 +36,7 @@ export async function applyEdit(
   const context: RenderContext = {
     ...wholePhoto({ width, height }),
     ...given,
-    ...(cache && { takeSpare: cache.takeSpare }),
+    ...(cache && { takeSpare: cache.takeSpare, giveBack: cache.giveBack }),
   };
   const keys = cache && (await stageCacheKeys(rgb, params, context));
   const frame: StageFrame = { rgb, width, height, owned: false };
@@ -103,7 +103,9 @@ const isAtWork = (stage: StageEntry, params: Partial<ProcessParams>, context: Re
 /** Nothing that the stage works on is in the picture. */
 function isWithoutSubject(stage: StageEntry, params: Partial<ProcessParams>, { findings }: RenderContext) {
   const needs = stage.needs(params);
-  return !stage.goesWithout && needs.length > 0 && needs.every((name) => findings[name] === null);
+  return (
+    !stage.goesWithout && !stage.inParts && needs.length > 0 && needs.every((name) => findings[name] === null)
+  );
 }
 
 const timeIn = (metrics: Partial<GradeToRgbaMetrics>): number =>

@@ -26,6 +26,8 @@ export interface RenderContext extends Omit<ColorGradeOptions, 'personMask'> {
   background?: boolean;
   /** Memory as large as the stage's frame, which nobody needs any more: fresh memory is dearer than a grade. */
   takeSpare?(frame: Float32Array): Float32Array | undefined;
+  /** A frame of its own that a stage needs no more. What it answers is given back by others. */
+  giveBack?(frame: Float32Array): void;
 }
 
 /** Of a buffer that shows a whole photo, in which nothing was found. */
