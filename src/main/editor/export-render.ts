@@ -116,6 +116,7 @@ async function renderNow(
   recipe: Recipe,
 ): Promise<FullResFrame> {
   await measureRoom();
+  findings.turnTo(geometry.rotation);
   const frame = placementOf(source, geometry);
   let around = { x: 0, y: 0 };
   const framed = await readFramed(

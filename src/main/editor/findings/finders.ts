@@ -1,3 +1,4 @@
+import type { Rotation } from '#shared/editor-types';
 import type { FindingKinds, FindingName, Findings } from '#shared/findings';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { SETTLE_PREVIEW_LONG_EDGE } from '#shared/preview-quality';
@@ -16,8 +17,15 @@ export interface Finder<Name extends FindingName> {
   from?: readonly FindingName[];
   /** Of a model whose answers are kept on disk. Another one looks again. */
   modelFile?: () => string;
+  /** It goes by what is up in the photo as the edit turns it: after a turn it looks again. */
+  mindsTurn?: true;
   /** In the whole photo, unedited. Null when there is no such thing in it; the signal says that nobody waits. */
-  find(photo: RgbFrame, known: Findings, signal: AbortSignal): Promise<FindingKinds[Name] | null>;
+  find(
+    photo: RgbFrame,
+    known: Findings,
+    signal: AbortSignal,
+    turn: Rotation,
+  ): Promise<FindingKinds[Name] | null>;
 }
 
 /** Who looks for what. All else is told by the page or stays unknown, and what needs it is left out. */
