@@ -7,6 +7,7 @@
       'addon/photo_files.cpp',
       'addon/pixels.cpp',
       'src/background.cpp',
+      'src/cloth_folds.cpp',
       'src/color_grade.cpp',
       'src/detail.cpp',
       'src/face_light.cpp',

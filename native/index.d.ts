@@ -218,6 +218,34 @@ export function toneSkin(
   options?: PhotoWorkOptions,
 ): Promise<Float32Array>;
 
+/** Garments in a whole photo, as the search for folds looks at them. */
+export interface ClothPatch {
+  /** Whole pixels of the frame. */
+  area: Rect;
+  /** At most one for each pixel. */
+  columns: number;
+  rows: number;
+  cloth: MattePlane;
+  /** How wide the folds are, in cells: what is finer than the first or broader than the second stays. */
+  finest: number;
+  broadest: number;
+}
+
+/** What smooths the folds in it. */
+export function findClothFolds(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  patch: ClothPatch,
+): Promise<LightCorrection>;
+export function findClothFolds(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  patch: ClothPatch,
+  options: AtOnce,
+): LightCorrection;
+
 /**
  * What happens behind people and in the sky, in this order; what is left out stays. Strengths go from 0 to 1, colours
  * are sRGB-encoded. All planes cover the whole photo.

@@ -165,6 +165,18 @@ Napi::Value correctionBetween(const Napi::CallbackInfo& info) {
   return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
 }
 
+/** Answers the cells once the pass has filled them, or the promise of that. */
+Napi::Value fillCells(const Napi::Value& cells, const Pass& pass, std::initializer_list<Napi::Value> inputs, bool atOnce) {
+  if (atOnce) {
+    for (int block = 0; block < pass.blocks; block++) pass.run(block);
+    return cells;
+  }
+  Jobs::Request request{{pass}, [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+  request.held.push_back(Napi::Persistent(cells.As<Napi::Object>()));
+  for (const Napi::Value& input : inputs) request.held.push_back(Napi::Persistent(input.As<Napi::Object>()));
+  return cells.Env().GetInstanceData<Jobs>()->start(cells.Env(), std::move(request));
+}
+
 /** (tool, rgb, width, height, patches, at once?) → the cells of each patch, or the promise of them. */
 Napi::Value findFaceLight(const Napi::CallbackInfo& info) {
   const std::string name = info[0].ToString();
@@ -176,16 +188,18 @@ Napi::Value findFaceLight(const Napi::CallbackInfo& info) {
   Napi::Array cells = Napi::Array::New(info.Env());
   std::vector<FacePatch> patches = readFacePatches(info[4], width, height, cells);
   if (patches.empty()) return cells;
-  const Pass pass = faceLightPass(tool, rgb.Data(), width, std::move(patches));
-  if (info[5].ToBoolean()) {
-    for (int block = 0; block < pass.blocks; block++) pass.run(block);
-    return cells;
-  }
-  Jobs::Request request{{pass}, [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
-  for (const Napi::Value& value : {Napi::Value(cells), Napi::Value(rgb), info[4]}) {
-    request.held.push_back(Napi::Persistent(value.As<Napi::Object>()));
-  }
-  return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
+  return fillCells(cells, faceLightPass(tool, rgb.Data(), width, std::move(patches)), {rgb, info[4]},
+                   info[5].ToBoolean());
+}
+
+/** (rgb, width, height, patch, at once?) → the correction's cells or the promise of them. */
+Napi::Value findClothFolds(const Napi::CallbackInfo& info) {
+  const int width = info[1].ToNumber(), height = info[2].ToNumber();
+  const Napi::Float32Array rgb = readPixels(info[0], width, height);
+  ClothPatch patch = readClothPatch(info[3].ToObject(), width, height);
+  Napi::Int8Array cells = Napi::Int8Array::New(info.Env(), size_t(patch.columns) * patch.rows);
+  patch.cells = cells.Data();
+  return fillCells(cells, clothFoldsPass(rgb.Data(), width, patch), {rgb, info[3]}, info[4].ToBoolean());
 }
 
 /** (rgb, width, height, fields, options, cancelled?) → the warped pixels or the promise of them. */
@@ -361,6 +375,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("correctionBetween", correctionBetween);
   add("findFaceLight", findFaceLight);
   add("warpFrame", warpFrame);
+  add("findClothFolds", findClothFolds);
   add("changeBackground", changeBackground);
   add("framePicture", framePicture);
   add("quantizeRgba", quantizeRgba);

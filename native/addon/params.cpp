@@ -331,6 +331,22 @@ std::vector<LightCorrection> readCorrections(const Napi::Value& value, const Nap
   return corrections;
 }
 
+ClothPatch readClothPatch(const Napi::Object& record, int width, int height) {
+  const auto area = record.Get("area").ToObject();
+  const auto whole = [](const Napi::Object& object, const char* name) { return int(readNumber(object, name)); };
+  ClothPatch patch{whole(area, "x"),         whole(area, "y"),     whole(area, "width"), whole(area, "height"),
+                   whole(record, "columns"), whole(record, "rows")};
+  if (patch.x < 0 || patch.y < 0 || patch.columns < 1 || patch.rows < 1 || patch.width < patch.columns ||
+      patch.height < patch.rows || patch.x + patch.width > width || patch.y + patch.height > height) {
+    throw Napi::RangeError::New(record.Env(), "A patch lies within its frame, and its cells hold a pixel or more");
+  }
+  patch.cloth = readPhotoPlane(record.Get("cloth"), record.Env().Undefined(), width, height);
+  if (!patch.cloth) throw Napi::TypeError::New(record.Env(), "A patch without cloth");
+  patch.finest = float(readNumber(record, "finest"));
+  patch.broadest = float(readNumber(record, "broadest"));
+  return patch;
+}
+
 std::vector<FacePatch> readFacePatches(const Napi::Value& value, int width, int height, Napi::Array cells) {
   std::vector<FacePatch> patches;
   const auto list = value.As<Napi::Array>();

@@ -109,7 +109,7 @@ const TABLE = [
     keys: keysOf(CLOTHING_BEAUTIFY_DEFAULTS),
     category: 'clothing',
     hasWork: (params) => !isClothingBeautifyIdentity(extractClothingBeautifyParams(params)),
-    needs: () => ['clothing'],
+    needs: () => ['clothing', 'clothFolds'],
   },
   {
     name: 'image',

@@ -5,7 +5,7 @@ import { SETTLE_PREVIEW_LONG_EDGE } from '#shared/preview-quality';
 import { backdrop } from './backdrop';
 import { bareSkin, skinRetouch } from './bare-skin';
 import { darkCircles, neckLines, shine } from './face-light';
-import { clothing, faceBoxes, faceGroups, parts, person, skin } from './people';
+import { clothFolds, clothing, faceBoxes, faceGroups, parts, person, skin } from './people';
 import { sky } from './sky';
 
 /** So that a file's findings are those of the screen: never is a finder shown more of a photo. */
@@ -41,6 +41,7 @@ export const finders: { [Name in FindingName]?: Finder<Name> } = {
   darkCircles,
   neckLines,
   clothing,
+  clothFolds,
   sky,
   backdrop,
 };
