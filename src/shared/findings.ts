@@ -2,7 +2,14 @@ import type { BodyPoseGeom } from './body-pose';
 import type { FaceBox } from './face-box';
 import type { FaceGeom } from './face-geom';
 import type { LightCorrection } from './light-correction';
-import type { Backdrop, ClothingMatte, MattePlane, PersonParts, SkinAlphaGridLike } from './matte-types';
+import type {
+  Backdrop,
+  ClothFolds,
+  ClothingMatte,
+  MattePlane,
+  PersonParts,
+  SkinAlphaGridLike,
+} from './matte-types';
 import type { FaceReshapePersonGroup } from './process-params';
 
 /**
@@ -26,9 +33,15 @@ export interface FindingKinds {
   bareSkin: SkinAlphaGridLike;
   /** What evens it. */
   skinRetouch: LightCorrection;
+  /** What takes these away, face by face. */
+  shine: readonly LightCorrection[];
+  darkCircles: readonly LightCorrection[];
+  neckLines: readonly LightCorrection[];
   /** What the page takes for skin, where the model for people is missing. */
   skinByColour: SkinAlphaGridLike;
   clothing: ClothingMatte;
+  /** What smooths the folds in garments, the fine and the coarse ones. */
+  clothFolds: ClothFolds;
   /** What lies behind people, as a whole. */
   backdrop: Backdrop;
 }
