@@ -51,6 +51,8 @@ export const distortLens = frameOperation(engine.distortLens);
 export const changeBackground = frameOperation(engine.changeBackground);
 export const correctLight = frameOperation(engine.correctLight);
 export const toneSkin = frameOperation(engine.toneSkin);
+export const blurRadially = frameOperation(engine.blurRadially);
+export const mixLayer = frameOperation(engine.mixLayer);
 export const warpFrame = frameOperation(engine.warpFrame);
 
 /** Runs an operation with a flag that the engine reads between blocks of rows; the signal sets it. */

@@ -15,6 +15,7 @@
 #include "photo_files.h"
 #include "pixels.h"
 #include "quantize.h"
+#include "radial_blur.h"
 #include "shrink.h"
 #include "skin_tone.h"
 
@@ -163,6 +164,31 @@ Napi::Value correctionBetween(const Napi::CallbackInfo& info) {
     if (value.IsObject()) request.held.push_back(Napi::Persistent(value.As<Napi::Object>()));
   }
   return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
+}
+
+/** (rgb, width, height, blur, options, cancelled?) → the frame with its streaks, or the promise of it. */
+Napi::Value blurRadially(const Napi::CallbackInfo& info) {
+  const FrameCall call(info);
+  const auto record = info[3].ToObject();
+  const RadialBlur blur{record.Get("zoom").ToBoolean(), record.Get("x").ToNumber(), record.Get("y").ToNumber(),
+                        record.Get("span").ToNumber()};
+  if (!(blur.span > 0)) return call.rgb;
+  return call.start(
+      [&](float* blurred) { return radialBlurPasses(call.rgb.Data(), blurred, call.width, call.height, blur); });
+}
+
+/** (rgb, width, height, adjusted, options, cancelled?) → the mixed frame or the promise of it. */
+Napi::Value mixLayer(const Napi::CallbackInfo& info) {
+  const FrameCall call(info);
+  const Napi::Float32Array adjusted = readPixels(info[3], call.width, call.height);
+  const LayerMask layer =
+      readLayerMask(call.options.Get("layer"), call.options.Get("photoToBuffer"), call.width, call.height);
+  if (!layer) return adjusted;
+  return call.start(
+      [&](float* mixed) {
+        return std::vector{mixLayerPass(call.rgb.Data(), adjusted.Data(), mixed, call.width, call.height, layer)};
+      },
+      true);
 }
 
 /** (rgb, width, height, fields, options, cancelled?) → the warped pixels or the promise of them. */
@@ -336,6 +362,8 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("toneSkin", toneSkin);
   add("correctLight", correctLight);
   add("correctionBetween", correctionBetween);
+  add("blurRadially", blurRadially);
+  add("mixLayer", mixLayer);
   add("warpFrame", warpFrame);
   add("changeBackground", changeBackground);
   add("framePicture", framePicture);

@@ -2,7 +2,14 @@ import type { BodyPoseGeom } from './body-pose';
 import type { FaceBox } from './face-box';
 import type { FaceGeom } from './face-geom';
 import type { LightCorrection } from './light-correction';
-import type { Backdrop, ClothingMatte, MattePlane, PersonParts, SkinAlphaGridLike } from './matte-types';
+import type {
+  ClickableThings,
+  Backdrop,
+  ClothingMatte,
+  MattePlane,
+  PersonParts,
+  SkinAlphaGridLike,
+} from './matte-types';
 import type { FaceReshapePersonGroup } from './process-params';
 
 /**
@@ -29,6 +36,8 @@ export interface FindingKinds {
   /** What the page takes for skin, where the model for people is missing. */
   skinByColour: SkinAlphaGridLike;
   clothing: ClothingMatte;
+  /** What can be chosen by a click. */
+  things: ClickableThings;
   /** What lies behind people, as a whole. */
   backdrop: Backdrop;
 }

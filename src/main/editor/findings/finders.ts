@@ -5,6 +5,7 @@ import { backdrop } from './backdrop';
 import { bareSkin, skinRetouch } from './bare-skin';
 import { clothing, faceBoxes, faceGroups, parts, person, skin } from './people';
 import { sky } from './sky';
+import { things } from './things';
 
 /** So that a file's findings are those of the screen: never is a finder shown more of a photo. */
 export const FINDING_LONG_EDGE = SETTLE_PREVIEW_LONG_EDGE;
@@ -30,5 +31,6 @@ export const finders: { [Name in FindingName]?: Finder<Name> } = {
   skinRetouch,
   clothing,
   sky,
+  things,
   backdrop,
 };
