@@ -1,4 +1,5 @@
 import { canvas } from './canvas';
+import { culling } from './culling';
 import { decode } from './decode';
 import { drag } from './drag';
 import { exportBatch } from './export';
@@ -17,6 +18,7 @@ const benchmarks: Benchmark[] = [
   setUp,
   library,
   gallery,
+  culling,
   decode,
   open,
   filmStrip,

@@ -7,6 +7,7 @@ import type { LightCorrection } from '#shared/light-correction';
 import type { MattePlane } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import type { BackgroundBlend, ProcessParams } from '#shared/process-params';
+import type { Rect } from '#shared/rect';
 
 /** The edit that leaves a picture as it is; a new record each time. */
 export function defaultProcessParams(): ProcessParams;
@@ -193,6 +194,43 @@ export function correctionBetween(
   mask?: MattePlane,
 ): Promise<LightCorrection>;
 
+/** One face as a face tool looks at it. All places but the area are in the patch's cells. */
+export interface FacePatch {
+  /** Whole pixels of the frame. */
+  area: Rect;
+  /** At most one for each pixel. */
+  columns: number;
+  rows: number;
+  /** Where there is skin; it covers the whole photo. */
+  skin: MattePlane;
+  /** The face's width. */
+  face: number;
+  /**
+   * Lines that stay as they are: x and y of both ends, how far from it nothing changes, and from where on all does.
+   */
+  marks: Float32Array;
+  /** What lies below each eye, as an ellipse: x, y, its half axes, and the cosine and sine of the first one's angle. */
+  eyes: Float32Array;
+}
+export type FaceTool = 'shine' | 'darkCircles' | 'neck';
+
+/** What a face tool changes in a whole photo, patch by patch. */
+export function findFaceLight(
+  tool: FaceTool,
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  patches: readonly FacePatch[],
+): Promise<LightCorrection[]>;
+export function findFaceLight(
+  tool: FaceTool,
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  patches: readonly FacePatch[],
+  options: AtOnce,
+): LightCorrection[];
+
 export interface SkinTone {
   /** 0..1, like `rosy`. */
   whiten: number;
@@ -209,6 +247,34 @@ export function toneSkin(
   tone: SkinTone,
   options?: PhotoWorkOptions,
 ): Promise<Float32Array>;
+
+/** Garments in a whole photo, as the search for folds looks at them. */
+export interface ClothPatch {
+  /** Whole pixels of the frame. */
+  area: Rect;
+  /** At most one for each pixel. */
+  columns: number;
+  rows: number;
+  cloth: MattePlane;
+  /** How wide the folds are, in cells: what is finer than the first or broader than the second stays. */
+  finest: number;
+  broadest: number;
+}
+
+/** What smooths the folds in it. */
+export function findClothFolds(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  patch: ClothPatch,
+): Promise<LightCorrection>;
+export function findClothFolds(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  patch: ClothPatch,
+  options: AtOnce,
+): LightCorrection;
 
 /**
  * What happens behind people and in the sky, in this order; what is left out stays. Strengths go from 0 to 1, colours

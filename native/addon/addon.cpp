@@ -191,6 +191,43 @@ Napi::Value mixLayer(const Napi::CallbackInfo& info) {
       true);
 }
 
+/** Answers the cells once the pass has filled them, or the promise of that. */
+Napi::Value fillCells(const Napi::Value& cells, const Pass& pass, std::initializer_list<Napi::Value> inputs, bool atOnce) {
+  if (atOnce) {
+    for (int block = 0; block < pass.blocks; block++) pass.run(block);
+    return cells;
+  }
+  Jobs::Request request{{pass}, [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+  request.held.push_back(Napi::Persistent(cells.As<Napi::Object>()));
+  for (const Napi::Value& input : inputs) request.held.push_back(Napi::Persistent(input.As<Napi::Object>()));
+  return cells.Env().GetInstanceData<Jobs>()->start(cells.Env(), std::move(request));
+}
+
+/** (tool, rgb, width, height, patches, at once?) → the cells of each patch, or the promise of them. */
+Napi::Value findFaceLight(const Napi::CallbackInfo& info) {
+  const std::string name = info[0].ToString();
+  const FaceTool tool = name == "shine"         ? FaceTool::shine
+                        : name == "darkCircles" ? FaceTool::darkCircles
+                                                : FaceTool::neck;
+  const int width = info[2].ToNumber(), height = info[3].ToNumber();
+  const Napi::Float32Array rgb = readPixels(info[1], width, height);
+  Napi::Array cells = Napi::Array::New(info.Env());
+  std::vector<FacePatch> patches = readFacePatches(info[4], width, height, cells);
+  if (patches.empty()) return cells;
+  return fillCells(cells, faceLightPass(tool, rgb.Data(), width, std::move(patches)), {rgb, info[4]},
+                   info[5].ToBoolean());
+}
+
+/** (rgb, width, height, patch, at once?) → the correction's cells or the promise of them. */
+Napi::Value findClothFolds(const Napi::CallbackInfo& info) {
+  const int width = info[1].ToNumber(), height = info[2].ToNumber();
+  const Napi::Float32Array rgb = readPixels(info[0], width, height);
+  ClothPatch patch = readClothPatch(info[3].ToObject(), width, height);
+  Napi::Int8Array cells = Napi::Int8Array::New(info.Env(), size_t(patch.columns) * patch.rows);
+  patch.cells = cells.Data();
+  return fillCells(cells, clothFoldsPass(rgb.Data(), width, patch), {rgb, info[3]}, info[4].ToBoolean());
+}
+
 /** (rgb, width, height, fields, options, cancelled?) → the warped pixels or the promise of them. */
 Napi::Value warpFrame(const Napi::CallbackInfo& info) {
   const FrameCall call(info);
@@ -255,19 +292,6 @@ Napi::Value framePicture(const Napi::CallbackInfo& info) {
   return call.start(frame, [&](auto picture, float* framed) { return framingPass(picture, framed, placement); });
 }
 
-/** One pass that fills an array from what it holds. With `atOnce` in the last argument, before it answers. */
-Napi::Value startOn(const Napi::CallbackInfo& info, const Pass& pass, const Napi::Object& made,
-                    const Napi::Object& held) {
-  const Napi::Value options = info[info.Length() - 1];
-  if (options.IsObject() && options.ToObject().Get("atOnce").ToBoolean()) {
-    for (int block = 0; block < pass.blocks; block++) pass.run(block);
-    return made;
-  }
-  Jobs::Request request{{pass}, [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
-  for (const Napi::Object& object : {made, held}) request.held.push_back(Napi::Persistent(object));
-  return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
-}
-
 /** (rgb, rgba or rgb bytes) → the promise of the latter, filled. */
 Napi::Value quantizeRgba(const Napi::CallbackInfo& info) {
   const auto rgb = info[0].As<Napi::Float32Array>();
@@ -284,16 +308,16 @@ Napi::Value quantizeRgba(const Napi::CallbackInfo& info) {
   return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
 }
 
-/** (rgb, mask, range, options) → the latter, one byte a pixel, or the promise of it, filled. */
+/** (rgb, mask, range, at once?) → the mask, one byte a pixel, or the promise of it. */
 Napi::Value maskRange(const Napi::CallbackInfo& info) {
   const auto rgb = info[0].As<Napi::Float32Array>();
   auto mask = info[1].As<Napi::Uint8Array>();
   if (rgb.ElementLength() != 3 * mask.ElementLength()) throw Napi::TypeError::New(info.Env(), "A pixel has one byte");
   const Pass pass = rangePass(rgb.Data(), mask.Data(), mask.ElementLength(), readRange(info[2].ToObject()));
-  return startOn(info, pass, mask, rgb);
+  return fillCells(mask, pass, {rgb}, info[3].ToBoolean());
 }
 
-/** (strokes, plane, width, height, options) → the plane or the promise of it, drawn. */
+/** (strokes, plane, width, height, at once?) → the plane or the promise of it, drawn. */
 Napi::Value drawStrokes(const Napi::CallbackInfo& info) {
   auto plane = info[1].As<Napi::Float32Array>();
   const int width = info[2].ToNumber(), height = info[3].ToNumber();
@@ -301,7 +325,7 @@ Napi::Value drawStrokes(const Napi::CallbackInfo& info) {
     throw Napi::TypeError::New(info.Env(), "A cell has one number");
   }
   const Pass pass = strokesPass(readStrokes(info[0], width, height), plane.Data(), width, height);
-  return startOn(info, pass, plane, info[0].ToObject());
+  return fillCells(plane, pass, {info[0]}, info[4].ToBoolean());
 }
 
 Napi::Float32Array smallerFrame(const Napi::CallbackInfo& info, int width, int height) {
@@ -362,9 +386,11 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("toneSkin", toneSkin);
   add("correctLight", correctLight);
   add("correctionBetween", correctionBetween);
+  add("findFaceLight", findFaceLight);
   add("blurRadially", blurRadially);
   add("mixLayer", mixLayer);
   add("warpFrame", warpFrame);
+  add("findClothFolds", findClothFolds);
   add("changeBackground", changeBackground);
   add("framePicture", framePicture);
   add("quantizeRgba", quantizeRgba);

@@ -324,3 +324,58 @@ std::vector<LightCorrection> readCorrections(const Napi::Value& value, const Nap
   }
   return corrections;
 }
+
+ClothPatch readClothPatch(const Napi::Object& record, int width, int height) {
+  const auto area = record.Get("area").ToObject();
+  const auto whole = [](const Napi::Object& object, const char* name) { return int(readNumber(object, name)); };
+  ClothPatch patch{whole(area, "x"),         whole(area, "y"),     whole(area, "width"), whole(area, "height"),
+                   whole(record, "columns"), whole(record, "rows")};
+  if (patch.x < 0 || patch.y < 0 || patch.columns < 1 || patch.rows < 1 || patch.width < patch.columns ||
+      patch.height < patch.rows || patch.x + patch.width > width || patch.y + patch.height > height) {
+    throw Napi::RangeError::New(record.Env(), "A patch lies within its frame, and its cells hold a pixel or more");
+  }
+  patch.cloth = readPhotoPlane(record.Get("cloth"), record.Env().Undefined(), width, height);
+  if (!patch.cloth) throw Napi::TypeError::New(record.Env(), "A patch without cloth");
+  patch.finest = float(readNumber(record, "finest"));
+  patch.broadest = float(readNumber(record, "broadest"));
+  return patch;
+}
+
+std::vector<FacePatch> readFacePatches(const Napi::Value& value, int width, int height, Napi::Array cells) {
+  std::vector<FacePatch> patches;
+  const auto list = value.As<Napi::Array>();
+  for (uint32_t i = 0; i < list.Length(); i++) {
+    const Napi::Object record = list.Get(i).ToObject(), area = record.Get("area").ToObject();
+    FacePatch patch;
+    patch.x = int(readNumber(area, "x"));
+    patch.y = int(readNumber(area, "y"));
+    patch.width = int(readNumber(area, "width"));
+    patch.height = int(readNumber(area, "height"));
+    patch.columns = int(readNumber(record, "columns"));
+    patch.rows = int(readNumber(record, "rows"));
+    if (patch.x < 0 || patch.y < 0 || patch.columns < 1 || patch.rows < 1 || patch.width < patch.columns ||
+        patch.height < patch.rows || patch.x + patch.width > width || patch.y + patch.height > height) {
+      throw Napi::RangeError::New(value.Env(), "A patch lies within its frame, and its cells hold a pixel or more");
+    }
+    patch.skin = readPhotoPlane(record.Get("skin"), value.Env().Undefined(), width, height);
+    if (!patch.skin) throw Napi::TypeError::New(value.Env(), "A patch without skin");
+    patch.face = float(readNumber(record, "face"));
+    const auto numbers = [&](const char* name, size_t each) {
+      const auto array = record.Get(name).As<Napi::Float32Array>();
+      return std::vector<float>(array.Data(), array.Data() + array.ElementLength() / each * each);
+    };
+    const std::vector<float> marks = numbers("marks", 6), eyes = numbers("eyes", 6);
+    for (size_t at = 0; at < marks.size(); at += 6) {
+      patch.marks.push_back(
+          {marks[at], marks[at + 1], marks[at + 2], marks[at + 3], marks[at + 4], marks[at + 5]});
+    }
+    for (size_t at = 0; at < eyes.size(); at += 6) {
+      patch.eyes.push_back({eyes[at], eyes[at + 1], eyes[at + 2], eyes[at + 3], eyes[at + 4], eyes[at + 5]});
+    }
+    Napi::Int8Array filled = Napi::Int8Array::New(value.Env(), size_t(3) * patch.columns * patch.rows);
+    patch.cells = filled.Data();
+    cells[i] = filled;
+    patches.push_back(std::move(patch));
+  }
+  return patches;
+}

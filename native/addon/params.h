@@ -2,6 +2,8 @@
 #include <napi.h>
 
 #include "background.h"
+#include "cloth_folds.h"
+#include "face_light.h"
 #include "frame_warp.h"
 #include "layer_mask.h"
 #include "light_correction.h"
@@ -47,3 +49,9 @@ std::vector<pellux::Stroke> readStrokes(const Napi::Value&, int width, int heigh
 /** Each with its strength and mask, for a buffer of that size. They point into the records' arrays. */
 std::vector<pellux::LightCorrection> readCorrections(const Napi::Value&, const Napi::Value& photoToBuffer, int width,
                                                      int height);
+
+/** For a frame of that size. It points into the record's mask. */
+pellux::ClothPatch readClothPatch(const Napi::Object&, int width, int height);
+
+/** For a frame of that size. Each patch points into its record's mask, and into new memory for its cells. */
+std::vector<pellux::FacePatch> readFacePatches(const Napi::Value&, int width, int height, Napi::Array cells);

@@ -75,7 +75,12 @@ const TABLE = [
     keys: ['deoilStrength', 'darkCircleStrength', 'neckSmoothStrength'],
     category: 'portrait',
     hasWork: isMoved('deoilStrength', 'darkCircleStrength', 'neckSmoothStrength'),
-    needs: () => ['skin', 'faces'],
+    needs: (params) => [
+      ...(['skin', 'faces'] as const),
+      ...(isMoved('deoilStrength')(params) ? (['shine'] as const) : []),
+      ...(isMoved('darkCircleStrength')(params) ? (['darkCircles'] as const) : []),
+      ...(isMoved('neckSmoothStrength')(params) ? (['neckLines'] as const) : []),
+    ],
     cached: true,
   },
   {
@@ -104,7 +109,7 @@ const TABLE = [
     keys: keysOf(CLOTHING_BEAUTIFY_DEFAULTS),
     category: 'clothing',
     hasWork: (params) => !isClothingBeautifyIdentity(extractClothingBeautifyParams(params)),
-    needs: () => ['clothing'],
+    needs: () => ['clothing', 'clothFolds'],
   },
   {
     name: 'image',

@@ -50,7 +50,8 @@ const MAX_FACES = 24;
 /** The faces that a photo is about, largest first. */
 export async function measureFaces(photo: AnalysisPhoto): Promise<FaceFigures[]> {
   const { rgb, width, height } = photo.small;
-  const found = await detectYunetFaceBoxes(rgb, width, height);
+  // Other processes look for faces beside this one: more threads would only wait for each other.
+  const found = await detectYunetFaceBoxes(rgb, width, height, { intraOpNumThreads: 1 });
   const heightOf = ({ top, bottom }: FaceBox) => bottom - top;
   const largest = Math.max(...found.map(heightOf));
   const main = found.filter((box) => heightOf(box) >= MAIN_SHARE * largest).slice(0, MAX_FACES);

@@ -106,6 +106,7 @@ async function renderNow(
   recipe: Recipe,
 ): Promise<FullResFrame> {
   await measureRoom();
+  findings.turnTo(geometry.rotation);
   const framed = await readFramed(source, geometry, frameMemory, (whole) =>
     findings.ensure(neededFindings(params), whole),
   );
