@@ -107,6 +107,11 @@ export interface WarpField {
   rows: number;
   /** For each vertex x and y, in fractions of the whole photo. Between vertices they go over evenly. */
   offsets: Float32Array;
+  /**
+   * Makes it a layer, which is bent by itself and blended over the frame: for each vertex how much of it shows, and
+   * how much the place is its own where layers overlap. All fields of a call are layers, or none is.
+   */
+  blend?: Float32Array;
 }
 
 /** Streaks about a point of the frame, in its pixels. */
