@@ -11,6 +11,7 @@ import { printTable, type Benchmark } from './measure';
 import { open } from './open';
 import { people } from './people';
 import { render } from './render';
+import { reshape } from './reshape';
 import { setUp } from './set-up';
 
 /** In the order of the table: from the start of the application to the finished files. */
@@ -24,6 +25,7 @@ const benchmarks: Benchmark[] = [
   filmStrip,
   grade,
   render,
+  reshape,
   drag,
   canvas,
   people,

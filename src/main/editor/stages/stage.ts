@@ -66,6 +66,8 @@ export interface StageResult {
 export interface Stage {
   /** How many pixels of the frame it looks beyond the one that it writes; `Infinity` if it needs the whole frame. */
   reach(params: Partial<ProcessParams>, context: RenderContext): number;
+  /** It moves things, and so brings in what lay beside the frame: whoever renders a part adds its reach around it. */
+  bends?: boolean;
   /** On what its output depends beside its frame, its own parameters and the findings that it needs. */
   reads?(params: Partial<ProcessParams>, context: RenderContext): unknown;
   /** Begins what needs no pixels, while earlier stages are at work. */
