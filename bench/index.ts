@@ -5,6 +5,7 @@ import { exportBatch } from './export';
 import { filmStrip } from './film-strip';
 import { gallery } from './gallery';
 import { grade } from './grade';
+import { inspect } from './inspect';
 import { library } from './library';
 import { printTable, type Benchmark } from './measure';
 import { open } from './open';
@@ -23,6 +24,7 @@ const benchmarks: Benchmark[] = [
   render,
   drag,
   canvas,
+  inspect,
   exportBatch,
 ];
 
