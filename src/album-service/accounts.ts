@@ -1,4 +1,5 @@
 import type { ServiceUser } from '#shared/album-service-wire';
+import { addExampleAlbum } from './example-album';
 import { createLoginCodes } from './login-codes';
 import { Refusal } from './refusal';
 import type { RequestWork } from './requests';
@@ -11,7 +12,7 @@ interface UserRow {
 }
 
 export function accountWork(service: Service) {
-  const { database, sessions, now } = service;
+  const { database, files, sessions, now, examplePictures } = service;
   const codes = createLoginCodes(service.ticks);
   const addUser = database.prepare('INSERT OR IGNORE INTO users (phone, created_at) VALUES (?, ?)');
   const userOfPhone = database.prepare<[string], UserRow>(
@@ -27,17 +28,26 @@ export function accountWork(service: Service) {
     },
 
     /** The first login with a phone number makes its account. */
-    login({ phone, code }, { deviceId }) {
+    async login({ phone, code }, { deviceId }) {
       checkPhone(phone);
       codes.redeem(phone, String(code));
-      addUser.run(phone, now());
+      const isNew = addUser.run(phone, now()).changes > 0;
       const user = userOfPhone.get(phone)!;
+      if (isNew && examplePictures) {
+        await addExampleAlbum(service, user.id, examplePictures).catch((error) =>
+          console.error('[album-service] no example album:', error),
+        );
+      }
       return { token: sessions.start(user.id, deviceId), user: userRecord(user) };
     },
 
     getUserInfo: (_, { userId }) => userRecord(userOfId.get(userId)!),
     logout: (_, { sessionId }) => sessions.end(sessionId),
-    cancelAccount(_, { userId }) {
+    /** Its files first: what is left after a crash still has its account, and can be deleted again. */
+    async cancelAccount(_, { userId }) {
+      const albumIds = database.prepare<[number], number>('SELECT id FROM albums WHERE owner_id = ?').pluck();
+      for (const albumId of albumIds.all(userId)) await files.removePlace(`albums/${albumId}`);
+      await files.removePlace(`users/${userId}`);
       database.prepare('DELETE FROM users WHERE id = ?').run(userId);
     },
   } satisfies Partial<RequestWork>;

@@ -13,10 +13,6 @@ export const albumLooksWork = {
   bindBeautifyPreset: notYet,
   getAlbumBeautifyRecord: notYet,
 
-  uploadOssFile: notYet,
-  uploadPrefaceVideo: notYet,
-
-  listAlbumCategories: notYet,
   createAlbumCategory: notYet,
   renameAlbumCategory: notYet,
   setDefaultAlbumCategory: notYet,

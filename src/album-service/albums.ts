@@ -1,30 +1,194 @@
+import { randomInt } from 'node:crypto';
+import type { ServiceAlbum } from '#shared/album-service-wire';
+import type { NewCloudAlbum } from '#shared/cloud-album-types';
+import type { CloudAlbumSummary, DeletedCloudAlbum } from '#shared/cloud-link-types';
+import type { AlbumRow } from './album-access';
+import { WAITS_FOR_DEVICE } from './originals';
 import { Refusal } from './refusal';
-import { notYet, type RequestWork } from './requests';
+import type { RequestWork } from './requests';
+import type { Service } from './service';
 
-/** Albums, who may enter them, their originals and what was made of these. No account has an album yet. */
-export const albumWork = {
-  listAlbums: () => [],
-  findAlbum: notYet,
-  createAlbum: notYet,
-  joinAlbumByInviteCode() {
-    throw new Refusal('邀请码无效');
-  },
-  trashCloudAlbum: notYet,
-  listDeletedAlbums: () => [],
-  restoreDeletedAlbum: notYet,
-  purgeDeletedAlbum: notYet,
+const DAY_MS = 24 * 60 * 60 * 1000;
+const RETAIN_DAYS = 30;
+/** Without those that are easily mistaken for one another. */
+const CODE_LETTERS = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
 
-  listPendingOriginals: notYet,
-  downloadOriginal: notYet,
-  confirmOriginals: notYet,
-  resetOriginals: notYet,
-  uploadFinished: notYet,
-  listFinished: notYet,
-  presenceHeartbeat: notYet,
-  presenceLeave: notYet,
-  downloadMedia: notYet,
+/** What the page can show of a photo: RAW files have no picture for it. */
+const SHOWN = (key: string) => `substr(${key}, -4) IN ('.jpg', 'jpeg', '.png', 'webp')`;
+const COVER = `coalesce(
+  (SELECT finished_key FROM records WHERE album_id = albums.id AND hidden = 0 AND ${SHOWN('finished_key')}
+     ORDER BY id LIMIT 1),
+  (SELECT original_key FROM records WHERE album_id = albums.id AND hidden = 0 AND ${SHOWN('original_key')}
+     ORDER BY id LIMIT 1),
+  '')`;
 
-  listPhotoMeta: notYet,
-  batchUpdatePhotoMeta: notYet,
-  moveToCategory: notYet,
-} satisfies Partial<RequestWork>;
+type SummaryRow = Pick<AlbumRow, 'id' | 'name' | 'owner_id' | 'manual_retouch' | 'ai_retouch'> &
+  Pick<AlbumRow, 'invitation_code' | 'activity_end_time'> & {
+    cover: string;
+    photos: number;
+    waiting: number;
+  };
+
+/** Albums begin, are joined and listed, and end. */
+export function albumWork(service: Service) {
+  const { database, files, albums, now } = service;
+  const list = database.prepare<{ userId: number; deviceId: string }, SummaryRow>(
+    `SELECT id, name, owner_id, manual_retouch, ai_retouch, invitation_code, activity_end_time, ${COVER} AS cover,
+       (SELECT count(*) FROM records WHERE album_id = albums.id) AS photos,
+       (SELECT count(*) FROM records WHERE album_id = albums.id AND ${WAITS_FOR_DEVICE}) AS waiting
+     FROM albums
+     WHERE deleted_at IS NULL
+       AND (owner_id = @userId OR id IN (SELECT album_id FROM members WHERE user_id = @userId))
+     ORDER BY id DESC`,
+  );
+  const summaryOf =
+    (userId: number) =>
+    (album: SummaryRow): CloudAlbumSummary => ({
+      albumId: album.id,
+      albumName: album.name,
+      coverImage: album.cover,
+      pendingCount: album.waiting,
+      photoCount: album.photos,
+      enableManualRetouch: album.manual_retouch === 1,
+      enableAiRetouch: album.ai_retouch === 1,
+      invitationCode: album.invitation_code,
+      activityEndTime: album.activity_end_time,
+      isOwner: album.owner_id === userId,
+      ownerUserId: album.owner_id,
+    });
+
+  const deleted = database.prepare<[number], { id: number; name: string; cover: string; deleted_at: number }>(
+    `SELECT id, name, ${COVER} AS cover, deleted_at FROM albums
+     WHERE owner_id = ? AND deleted_at IS NOT NULL ORDER BY deleted_at DESC`,
+  );
+  /** Its files first: what is left after a crash is still in the trash, and can be deleted again. */
+  async function purge(albumId: number) {
+    await files.removePlace(`albums/${albumId}`);
+    database.prepare('DELETE FROM albums WHERE id = ?').run(albumId);
+  }
+  async function purgeExpired() {
+    const expired = database
+      .prepare<[number], number>('SELECT id FROM albums WHERE deleted_at <= ?')
+      .pluck()
+      .all(now() - RETAIN_DAYS * DAY_MS);
+    for (const albumId of expired) await purge(albumId);
+  }
+  purgeExpired().catch((error) => console.error('[album-service] old albums stay:', error));
+
+  function ownInTrash(albumId: number, userId: number) {
+    const isThere = database
+      .prepare('SELECT 1 FROM albums WHERE id = ? AND owner_id = ? AND deleted_at IS NOT NULL')
+      .get(albumId, userId);
+    if (!isThere) throw new Refusal('回收站中没有该相册', 404);
+  }
+
+  return {
+    listAlbums: ({ scope }, { userId, deviceId }) =>
+      list
+        .all({ userId, deviceId })
+        .filter((album) => scope === 'all' || album.manual_retouch === 1)
+        .map(summaryOf(userId)),
+
+    findAlbum: ({ albumId }, { userId }) => detailOf(albums.enter(albumId, userId)),
+
+    createAlbum(album, { userId, deviceId }) {
+      const albumId = addAlbum(service, userId, album);
+      return summaryOf(userId)(list.all({ userId, deviceId }).find(({ id }) => id === albumId)!);
+    },
+
+    joinAlbumByInviteCode({ inviteCode }, { userId }) {
+      const album = database
+        .prepare<[string], AlbumRow>('SELECT * FROM albums WHERE invitation_code = ? AND deleted_at IS NULL')
+        .get(String(inviteCode).trim().toUpperCase());
+      if (!album) throw new Refusal('邀请码无效');
+      if (album.owner_id === userId) throw new Refusal('这是您自己的相册');
+      const { changes } = database
+        .prepare('INSERT OR IGNORE INTO members (album_id, user_id, joined_at) VALUES (?, ?, ?)')
+        .run(album.id, userId, now());
+      return { message: changes > 0 ? `已加入「${album.name}」` : `您已在「${album.name}」中` };
+    },
+
+    trashCloudAlbum({ albumId }, { userId }) {
+      albums.own(albumId, userId);
+      database.prepare('UPDATE albums SET deleted_at = ? WHERE id = ?').run(now(), albumId);
+    },
+    async listDeletedAlbums(_, { userId }) {
+      await purgeExpired();
+      return deleted.all(userId).map(({ id, name, cover, deleted_at }): DeletedCloudAlbum => ({
+        albumId: id,
+        albumName: name,
+        coverImage: cover,
+        deletedAt: new Date(deleted_at).toISOString(),
+        expiresAt: new Date(deleted_at + RETAIN_DAYS * DAY_MS).toISOString(),
+        retainDays: RETAIN_DAYS,
+      }));
+    },
+    restoreDeletedAlbum({ albumId }, { userId }) {
+      ownInTrash(albumId, userId);
+      database.prepare('UPDATE albums SET deleted_at = NULL WHERE id = ?').run(albumId);
+    },
+    purgeDeletedAlbum({ albumId }, { userId }) {
+      ownInTrash(albumId, userId);
+      return purge(albumId);
+    },
+  } satisfies Partial<RequestWork>;
+}
+
+const detailOf = (album: AlbumRow): ServiceAlbum => ({
+  ID: album.id,
+  userId: album.owner_id,
+  albumName: album.name,
+  activityStartTime: album.activity_start_time,
+  activityEndTime: album.activity_end_time,
+  invitationCode: album.invitation_code,
+  albumAddress: album.address,
+  description: album.description,
+  hasPassword: album.has_password === 1,
+  password: album.password,
+  enableManualRetouch: album.manual_retouch === 1,
+  enableAiRetouch: album.ai_retouch === 1,
+  albumThemeId: album.theme_id,
+  isOpenScreen: album.is_open_screen === 1,
+  openScreenImage: album.open_screen_image,
+  hasPrefaceImage: album.has_preface === 1,
+  prefaceMediaType: album.preface_media_type,
+  prefaceImage: album.preface_image,
+  prefaceVideo: album.preface_video,
+  hasShareCover: album.has_share_cover === 1,
+  shareCoverImage: album.share_cover_image,
+  updatedAt: album.version,
+});
+
+/** Answers its id. Each album begins with a category, in which photos lie until they are moved. */
+export function addAlbum({ database, now }: Service, ownerId: number, album: NewCloudAlbum): number {
+  const name = String(album.albumName ?? '').trim();
+  if (!name) throw new Refusal('请填写相册名称');
+  const isTaken = database.prepare('SELECT 1 FROM albums WHERE invitation_code = ?');
+  let code: string;
+  do code = Array.from({ length: 8 }, () => CODE_LETTERS[randomInt(CODE_LETTERS.length)]).join('');
+  while (isTaken.get(code));
+  return database.transaction(() => {
+    const { lastInsertRowid } = database
+      .prepare(
+        `INSERT INTO albums (owner_id, name, activity_start_time, activity_end_time, address, description,
+           manual_retouch, ai_retouch, invitation_code, created_at)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      )
+      .run(
+        ownerId,
+        name,
+        album.activityStartTime,
+        album.activityEndTime,
+        album.albumAddress ?? '',
+        album.description ?? '',
+        Number(album.enableManualRetouch === true),
+        Number(album.enableAiRetouch === true),
+        code,
+        now(),
+      );
+    database
+      .prepare('INSERT INTO categories (album_id, name, is_default) VALUES (?, ?, 1)')
+      .run(lastInsertRowid, '默认分类');
+    return Number(lastInsertRowid);
+  })();
+}

@@ -1,8 +1,8 @@
 import type { ServiceMessage } from '#shared/album-service-process';
 import { startAlbumService } from './server';
 
-/** Runs beside the application, which names its folder, and ends with it. */
-const [folder] = process.argv.slice(2);
+/** Runs beside the application, which names its folder and that of its pictures, and ends with it. */
+const [folder, pictures] = process.argv.slice(2);
 const tell = (message: ServiceMessage) => process.send?.(message);
 
 // Ctrl+C in the terminal reaches this process too, while the application still writes.
@@ -10,6 +10,8 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal
 
 const service = await startAlbumService({
   folder,
+  pictures,
+  hasExample: true,
   sendTextMessage: (phone, text) => tell({ kind: 'text-message', phone, text }),
 });
 process.once('disconnect', () => void service.close().finally(() => process.exit(0)));

@@ -1,17 +1,27 @@
+import type { HttpBindings } from '@hono/node-server';
+import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import type { Context } from 'hono';
 import {
   albumServiceRequests,
   type AnswerOf,
   type ArgsOf,
   type IsOpen,
-  type JsonRequestName,
   type RequestName,
 } from '#shared/album-service-requests';
 import { NEW_TOKEN_HEADER, type Envelope } from '#shared/album-service-wire';
 import { isRecord } from '#shared/is-record';
+import type { IncomingFile } from './files';
 import { Refusal } from './refusal';
 import type { Service } from './service';
 import type { CheckedSession } from './sessions';
+import { readUpload, sendFile, type ServedFile } from './transfers';
+
+/** Their bodies are streamed to the disk, however long they are. */
+export const uploadPaths: ReadonlySet<string> = new Set(
+  Object.values(albumServiceRequests)
+    .filter(({ kind }) => kind === 'upload')
+    .map(({ path }) => `/${path}`),
+);
 
 /** What a request brings beside its arguments. */
 export interface Call {
@@ -19,21 +29,20 @@ export interface Call {
   /** Goes with an accepted answer, for the user. */
   say(text: string): void;
 }
-type UserCall = Call & Pick<CheckedSession, 'userId' | 'sessionId'>;
+export type UserCall = Call & Pick<CheckedSession, 'userId' | 'sessionId'>;
 
-/** Files answer themselves. */
-type Result<Name extends RequestName> = Name extends JsonRequestName
-  ? AnswerOf<Name>
-  : AnswerOf<Name> extends never
-    ? Response
-    : AnswerOf<Name>;
+type Kind<Name extends RequestName> = (typeof albumServiceRequests)[Name]['kind'];
+
+/** Files are answered from the disk, or made for the answer. */
+type Result<Name extends RequestName> =
+  Kind<Name> extends 'download' ? ServedFile | Uint8Array : AnswerOf<Name>;
+
+type CallOf<Name extends RequestName> = (IsOpen<Name> extends true ? Call : UserCall) &
+  (Kind<Name> extends 'upload' ? { file: IncomingFile } : unknown);
 
 /** Who answers each request of the table. */
 export type RequestWork = {
-  [Name in RequestName]: (
-    args: ArgsOf<Name>,
-    call: IsOpen<Name> extends true ? Call : UserCall,
-  ) => Result<Name> | Promise<Result<Name>>;
+  [Name in RequestName]: (args: ArgsOf<Name>, call: CallOf<Name>) => Result<Name> | Promise<Result<Name>>;
 };
 
 /** For a request that nobody answers yet: a refusal without a text, for which the screens have their own. */
@@ -44,23 +53,35 @@ export function notYet(): never {
 export function serveRequests({ app, sessions, switches }: Service, work: RequestWork) {
   function checkSession(c: Context) {
     const token = switches.refuseSessions ? '' : (c.req.header('x-token') ?? '');
-    const { newToken, ...session } = sessions.check(token, switches.rotate);
-    if (newToken) c.header(NEW_TOKEN_HEADER, newToken);
+    const session = sessions.check(token, switches.rotate);
+    if (session.newToken) c.header(NEW_TOKEN_HEADER, session.newToken);
     return session;
   }
 
   for (const [name, { kind, method, path, isOpen }] of Object.entries(albumServiceRequests)) {
     const answer = work[name as RequestName] as (args: unknown, call: Call) => unknown;
     app.on(method, `/${path}`, async (c) => {
+      const { incoming, outgoing } = c.env as HttpBindings;
       let msg = '';
-      const call: Call = {
+      const call: Call & { file?: IncomingFile; newToken?: string } = {
         ...(!isOpen && checkSession(c)),
         deviceId: c.req.header('x-device-id') ?? '',
         say: (text) => (msg = text),
       };
-      const args = method === 'GET' ? readQuery(c) : kind === 'json' ? await readBody(c) : {};
+      let args: unknown;
+      if (method === 'GET') args = readQuery(c);
+      else if (kind === 'json') args = await readBody(c);
+      else {
+        const { fields, file } = await readUpload(incoming);
+        args = readFields(fields);
+        call.file = file;
+      }
       const data = await answer(args, call);
-      return data instanceof Response ? data : c.json({ code: 0, data, msg } satisfies Envelope);
+      if (kind !== 'download') return c.json({ code: 0, data, msg } satisfies Envelope);
+      if (data instanceof Uint8Array) return c.body(data as Uint8Array<ArrayBuffer>);
+      const headers = call.newToken ? { [NEW_TOKEN_HEADER]: call.newToken } : {};
+      await sendFile(data as ServedFile, { incoming, outgoing, headers }, switches);
+      return RESPONSE_ALREADY_SENT;
     });
   }
 }
@@ -71,6 +92,12 @@ const readQuery = (c: Context) =>
       name,
       /^(-?\d{1,15}|true|false)$/.test(value) ? (JSON.parse(value) as unknown) : value,
     ]),
+  );
+
+/** Only ids are numbers in a form. */
+const readFields = (fields: Record<string, string>) =>
+  Object.fromEntries(
+    Object.entries(fields).map(([name, value]) => [name, name.endsWith('Id') ? Number(value) : value]),
   );
 
 async function readBody(c: Context): Promise<Record<string, unknown>> {

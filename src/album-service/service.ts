@@ -1,6 +1,8 @@
 import type { Hono } from 'hono';
 import type { VersionCheck } from '#shared/album-service-wire';
+import type { AlbumAccess } from './album-access';
 import type { ServiceDatabase } from './database';
+import type { ServiceFiles } from './files';
 import type { Sessions } from './sessions';
 
 /** What tests turn while the service runs. */
@@ -9,6 +11,8 @@ export interface ServiceSwitches {
   delayMs?: number;
   /** Ends the connection in place of an answer. */
   cut?: boolean;
+  /** Ends the connection within each file, after so many bytes. */
+  cutFilesAfter?: number;
   /** Gives each answer a new session token. */
   rotate?: boolean;
   /** Takes no session. */
@@ -23,8 +27,12 @@ export interface ServiceSwitches {
 export interface Service {
   app: Hono;
   database: ServiceDatabase;
+  files: ServiceFiles;
   sessions: Sessions;
+  albums: AlbumAccess;
   switches: ServiceSwitches;
+  /** New accounts begin with an album of these. */
+  examplePictures?: string;
   now(): number;
   /** Milliseconds that go on evenly, whatever becomes of the system's clock. */
   ticks(): number;

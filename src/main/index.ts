@@ -15,6 +15,8 @@ import { serveAssets } from './asset-scheme';
 import { authHandlers } from './auth/handlers';
 import { createHeldSession } from './auth/held-session';
 import { cloudLinkHandlers } from './cloud-link/handlers';
+import { serveAlbumMedia } from './cloud-link/media-scheme';
+import { createLinkService } from './cloud-link/service';
 import { setCullingCacheDir } from './culling/analysis-cache';
 import { cullingHandlers } from './culling/handlers';
 import { warmUpDecodeChild } from './editor/decode-preview-process-host';
@@ -54,6 +56,14 @@ const thumbFolder = join(shell.folders.cache, 'thumbnails');
 const bridge = createBridgeRegistry();
 const { service, hosts, deviceId } = openAlbumService(shell, moduleFolder);
 const session = createHeldSession(service, bridge.push);
+const link = createLinkService({
+  service,
+  session,
+  push: bridge.push,
+  file: join(shell.folders.data, 'cloud-link.json'),
+  pictures: shell.folders.pictures,
+});
+shell.onExit(link.close);
 
 const installationResources = resolveInstallationResources(moduleFolder);
 const updater = createUpdater({
@@ -85,10 +95,11 @@ bridge.serve(styleLutHandlers(shell));
 bridge.serve(aiRuntimeHandlers({ shell, logFolder }));
 bridge.serve(cullingHandlers(bridge));
 bridge.serve(authHandlers({ service, session, hosts, shell }));
-bridge.serve(cloudLinkHandlers({ service, session, shell, deviceId }));
+bridge.serve(cloudLinkHandlers({ service, session, link, push: bridge.push, shell, deviceId }));
 shell.onExit(turnsDone);
 
 shell.serveScheme('pellux-asset', serveAssets(modelFolders()));
+shell.serveScheme('pellux-album', serveAlbumMedia(service, session));
 shell.serveScheme('pellux-thumb', serveThumbnails(thumbRegistry, thumbFolder));
 
 const window = await shell.openWindow({

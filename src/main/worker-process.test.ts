@@ -18,6 +18,7 @@ interface Tasks extends Record<string, (...args: never[]) => Promise<unknown>> {
   fail(): Promise<never>;
   stall(): Promise<never>;
   holdUpAll(): Promise<never>;
+  count(): Promise<never>;
   invert(picture: { samples: Float32Array }): Promise<{ plane: Float32Array }>;
 }
 
@@ -47,6 +48,10 @@ beforeAll(async () => {
       fail: async () => { throw Object.assign(new Error('refused'), { code: 'NO' }); },
       stall: () => new Promise(() => {}),
       holdUpAll: async () => { for (;;); },
+      async count() {
+        for (let i = 0; !this.signal.aborted; i++) { this.report(i); await sleep(10); }
+        throw new Error('aborted');
+      },
       invert: async ({ samples }) => ({ plane: samples.map((value) => 1 - value) }),
     });`,
   );
@@ -107,6 +112,21 @@ test('nobody waits for an aborted task, and its process ends unless others need 
   expect((await run('wait', [4])).process).not.toBe(first);
 });
 
+test('a task tells how it goes on, and ends when nobody waits for it', async () => {
+  const run = start(1);
+  const { process: first } = await run('wait', [0]);
+  const unwanted = new AbortController();
+  const reports: unknown[] = [];
+  const counted = run('count', [], {
+    signal: unwanted.signal,
+    onReport: (report) => reports.push(report) === 3 && unwanted.abort(),
+  });
+  await expect(counted).rejects.toThrow('aborted');
+  // Its place is free at once, in the same process.
+  expect((await run('wait', [1])).process).toBe(first);
+  expect(reports.slice(0, 3)).toEqual([0, 1, 2]);
+});
+
 test('pictures and planes arrive as they were sent, side by side', async () => {
   const run = start(2);
   const length = 1_000_000;
@@ -118,4 +138,19 @@ test('pictures and planes arrive as they were sent, side by side', async () => {
     expect(plane).toHaveLength(length);
     expect(plane.every((value) => value === 1 - values[i])).toBe(true);
   });
+});
+
+test('a process without work ends, and the next task starts another one', async () => {
+  const run = createWorkerProcess(program, {} as Tasks, { threads: 1, restMs: 200 });
+  const first = await run('wait', [1]);
+  expect((await run('wait', [2])).process).toBe(first.process);
+  const isThere = () => {
+    try {
+      return process.kill(first.process, 0);
+    } catch {
+      return false;
+    }
+  };
+  await vi.waitFor(() => expect(isThere()).toBe(false), 10_000);
+  expect((await run('wait', [3])).value).toBe(3);
 });

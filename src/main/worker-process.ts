@@ -14,6 +14,15 @@ interface TaskOptions {
   signal?: AbortSignal;
   /** From the start of the task's own work. */
   timeoutMs?: number;
+  /** Hears how the task goes on. */
+  onReport?: (report: unknown) => void;
+}
+
+/** The `this` of a running task that wants to know of whoever waits for it. */
+export interface TaskCall {
+  signal?: AbortSignal;
+  /** Takes plain data. */
+  report(report: unknown): void;
 }
 
 /**
@@ -31,6 +40,8 @@ interface WorkerOptions {
   threads: number;
   /** For what nobody waits for at the screen. */
   background?: boolean;
+  /** After so long without a task it ends, and gives its memory back. */
+  restMs?: number;
 }
 
 /** The bytes themselves, or how many of them lie in the request's slot of the shared memory. */
@@ -39,8 +50,12 @@ interface Request {
   id: number;
   /** Without one, it only asks whether the program still listens. */
   parcel?: Parcel;
+  /** Nobody waits for the task any more. */
+  aborted?: true;
 }
-type Reply = { id: number } & ({ started: true } | { parcel: Parcel } | { failure: Failure });
+type Reply = { id: number } & (
+  { started: true } | { report: unknown } | { parcel: Parcel } | { failure: Failure }
+);
 
 /** Up to here, a message is as quick as the shared memory. */
 const MAX_MESSAGE = 2 ** 20;
@@ -55,15 +70,17 @@ const LISTENS_WITHIN_MS = 1000;
 export function createWorkerProcess<T extends Tasks>(
   program: string | null,
   tasks: T,
-  { threads, background = false }: WorkerOptions,
+  { threads, background = false, restMs }: WorkerOptions,
 ): RunTask<T> {
   const start = () => startProcess(program!, threads, background);
   let shared: WorkerProcess | null = null;
   let lastSuspect: Promise<unknown> = Promise.resolve();
   let atWork = 0;
   const waiting: (() => void)[] = [];
+  let rest: NodeJS.Timeout | undefined;
 
   async function run(task: Task): Promise<unknown> {
+    clearTimeout(rest);
     if (atWork === threads) await new Promise<void>((resolve) => waiting.push(resolve));
     else atWork++;
     try {
@@ -75,7 +92,7 @@ export function createWorkerProcess<T extends Tasks>(
     } finally {
       const next = waiting.shift();
       if (next) next();
-      else atWork--;
+      else if (--atWork === 0 && restMs) rest = setTimeout(() => shared?.end(), restMs).unref();
     }
   }
 
@@ -107,11 +124,15 @@ export function createWorkerProcess<T extends Tasks>(
     return result;
   }
 
-  return ((name, args, options = {}) =>
-    unlessAborted(
-      options.signal,
-      program ? run({ name, args, ...options }) : tasks[name](...args),
-    )) as RunTask<T>;
+  function runHere({ name, args, signal, onReport = () => {} }: Task) {
+    const call: TaskCall = { signal, report: onReport };
+    return tasks[name].call(call, ...(args as never[]));
+  }
+
+  return ((name, args, options = {}) => {
+    const task = { name, args, ...options };
+    return unlessAborted(options.signal, program ? run(task) : runHere(task));
+  }) as RunTask<T>;
 }
 
 interface Task extends TaskOptions {
@@ -128,6 +149,7 @@ class ProcessEnded extends Error {
 interface Running {
   signal?: AbortSignal;
   onStart(): void;
+  onReport?: (report: unknown) => void;
   resolve(parcel: Parcel): void;
   reject(error: Error): void;
 }
@@ -161,6 +183,7 @@ function startProcess(program: string, threads: number, background: boolean) {
     const reply = message as Reply;
     const task = running.get(reply.id);
     if ('started' in reply) task?.onStart();
+    else if ('report' in reply) task?.onReport?.(reply.report);
     else if ('failure' in reply) task?.reject(errorOf(reply.failure));
     else task?.resolve(reply.parcel);
   });
@@ -177,11 +200,12 @@ function startProcess(program: string, threads: number, background: boolean) {
       return ended !== null;
     },
     end,
-    async run({ name, args, signal, timeoutMs }: Task): Promise<unknown> {
+    async run({ name, args, signal, timeoutMs, onReport }: Task): Promise<unknown> {
       const id = frames.take();
       const timers: NodeJS.Timeout[] = [];
       let isLate = false;
       const onAbort = () => {
+        child.send({ id, aborted: true } satisfies Request, () => {});
         const endUnwanted = () => {
           if ([...running.values()].every((task) => task.signal?.aborted)) end();
         };
@@ -199,7 +223,7 @@ function startProcess(program: string, threads: number, background: boolean) {
             end(!isAtFault);
           };
           const onStart = () => timeoutMs && timers.push(setTimeout(onLate, timeoutMs));
-          const entry = { signal, onStart, resolve, reject };
+          const entry = { signal, onStart, onReport, resolve, reject };
           running.set(id, entry);
           child.send({ id, parcel } satisfies Request, (error) => error && end(true));
         });
@@ -222,14 +246,19 @@ export function serveTasks(tasks: Tasks) {
   const run = tasks as Record<string, (...args: unknown[]) => Promise<unknown>>;
   // The application may have ended meanwhile.
   const send = (reply: Reply) => process.send!(reply, undefined, undefined, () => {});
+  const aborts = new Map<number, AbortController>();
   process.on('disconnect', () => process.exit());
   process.on('message', async (message) => {
-    const { id, parcel } = message as Request;
+    const { id, parcel, aborted } = message as Request;
+    if (aborted) return aborts.get(id)?.abort();
     if (!parcel) return send({ id, started: true });
+    const abort = new AbortController();
+    aborts.set(id, abort);
+    const call: TaskCall = { signal: abort.signal, report: (report) => send({ id, report }) };
     try {
       const [name, args] = (await unpack(FRAMES_FD + id, parcel)) as [string, unknown[]];
       send({ id, started: true });
-      send({ id, parcel: await pack(FRAMES_FD + id, await run[name](...args)) });
+      send({ id, parcel: await pack(FRAMES_FD + id, await run[name].call(call, ...args)) });
     } catch (error) {
       send({ id, failure: failureOf(error) });
     }

@@ -211,10 +211,11 @@ export const albumServiceRequests = {
 
 type Requests = typeof albumServiceRequests;
 export type RequestName = keyof Requests;
-/** Those that are asked and answered in JSON. */
-export type JsonRequestName = {
-  [Name in RequestName]: Requests[Name]['kind'] extends 'json' ? Name : never;
+export type RequestNameOf<Kind extends Requests[RequestName]['kind']> = {
+  [Name in RequestName]: Requests[Name]['kind'] extends Kind ? Name : never;
 }[RequestName];
+/** Those that are asked and answered in JSON. */
+export type JsonRequestName = RequestNameOf<'json'>;
 export type ArgsOf<Name extends RequestName> = NonNullable<Requests[Name]['args']>;
 export type AnswerOf<Name extends RequestName> =
   Requests[Name] extends Row<string, infer _Args, infer Answer, boolean> ? Answer : never;

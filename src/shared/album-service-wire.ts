@@ -14,8 +14,14 @@ export interface Envelope<Data = unknown> {
 /** This code refuses the session itself, not only the request. */
 export const SESSION_REFUSED_CODE = 401;
 
+/** The album is gone, or no longer open to the user. */
+export const ALBUM_CLOSED_CODE = 410;
+
 /** Carries the session's next token beside any answer. */
 export const NEW_TOKEN_HEADER = 'x-new-token';
+
+/** The name of a file that is answered, percent-encoded. */
+export const FILE_NAME_HEADER = 'x-pellux-filename';
 
 /** More than the application may know: only what `AuthUser` names leaves the main process. */
 export interface ServiceUser {

@@ -34,6 +34,8 @@ export interface CloudLinkSnapshot {
   boundMachineCount: number | null;
   /** When the oldest original that still waits was made, in seconds since the epoch. */
   oldestPendingCtime: number | null;
+  /** Why the download stands still, for the user. It was switched off for that when `enabled` is false. */
+  problem?: string;
 }
 
 export interface BindAlbumRequest {

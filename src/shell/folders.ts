@@ -10,7 +10,10 @@ export function findFolders(name: string): ShellFolders {
   const { env } = process;
   const own = env.PELLUX_DATA_DIR;
   const common = { temp: tmpdir(), pictures: join(home, 'Pictures'), downloads: join(home, 'Downloads') };
-  if (own) return { ...common, ...userFolders(home), data: own, cache: join(own, 'cache') };
+  if (own) {
+    const pictures = join(own, 'Pictures');
+    return { ...common, ...userFolders(home), pictures, data: own, cache: join(own, 'cache') };
+  }
   if (process.platform === 'darwin') {
     const library = join(home, 'Library');
     return {

@@ -1,3 +1,4 @@
+import { mkdir } from 'node:fs/promises';
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { errorMessage } from '#shared/error-message';
@@ -28,6 +29,8 @@ export async function openDesktopShell({ name, title }: ShellOptions): Promise<D
   await ensureUtf8Locale();
   await keepToUser(folders.data);
   await keepToUser(folders.cache);
+  // A second profile has one of its own, where dialogs begin.
+  await mkdir(folders.pictures, { recursive: true }).catch(() => {});
   const instance = await becomeOnlyInstance(folders.data, () => {
     if (ending) return 'closing';
     window?.raise().catch((error) => console.error('[shell] the window could not be raised:', error));

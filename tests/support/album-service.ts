@@ -1,15 +1,24 @@
 import type { IncomingMessage } from 'node:http';
-import { request as httpsRequest, type RequestOptions } from 'node:https';
+import { request as httpsRequest, type RequestOptions as HttpsOptions } from 'node:https';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
+import type { JsonRequestName } from '#shared/album-service-requests';
 import { startAlbumService, type RunningService } from '../../src/album-service/server';
-import { createAlbumService, type AlbumService } from '../../src/main/net/album-service';
+import {
+  createAlbumService,
+  type AlbumService,
+  type RequestOptions,
+  type ServiceRequest,
+  type UploadName,
+  type UploadRequest,
+} from '../../src/main/net/album-service';
 import type { ServiceHost } from '../../src/main/net/service-hosts';
 import { spkiPinFromPem } from '../../src/main/net/tls-pinning';
 
 export interface TestService extends RunningService {
+  folder: string;
   /** Moves the service's clock. */
   clock: { now: number };
   /** The text messages, newest last. */
@@ -38,6 +47,7 @@ export async function startTestService(): Promise<TestService> {
   await writeFile(authority, certificate);
   return {
     ...service,
+    folder,
     env: {
       PELLUX_SERVICE_URL: address,
       PELLUX_SERVICE_PINS: host.pins.join(),
@@ -55,6 +65,28 @@ export async function startTestService(): Promise<TestService> {
   };
 }
 
+export type SignedIn = Awaited<ReturnType<typeof signInTo>>;
+
+/** A user at a machine of their own. */
+export async function signInTo(service: TestService, deviceId: string, phone: string) {
+  const device = service.device(deviceId);
+  await device.ask('sendCode', { args: { phone } });
+  const { data } = await device.ask('login', { args: { phone, code: service.lastCode() } });
+  const { token, user } = data!;
+  type Tokenless<Request> = Omit<Request, 'token'>;
+  return {
+    device,
+    token,
+    userId: user!.ID,
+    ask: <Name extends JsonRequestName>(
+      name: Name,
+      ...[request]: RequestOptions<Tokenless<ServiceRequest<Name>>>
+    ) => device.ask(name, { ...request, token } as ServiceRequest<Name>),
+    upload: <Name extends UploadName>(name: Name, request: Tokenless<UploadRequest<Name>>) =>
+      device.upload(name, { ...request, token } as UploadRequest<Name>),
+  };
+}
+
 /** As the user who agrees on the drive's page. */
 export async function grantOnPage({ address, certificate }: ServiceHost, request: string): Promise<boolean> {
   const form = new URLSearchParams({ request, decision: 'grant' }).toString();
@@ -69,7 +101,7 @@ export async function readPage({ certificate }: ServiceHost, address: string): P
   return text(await visit(new URL(address), { ca: certificate }));
 }
 
-function visit(address: URL, options: RequestOptions, body?: string): Promise<IncomingMessage> {
+function visit(address: URL, options: HttpsOptions, body?: string): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
     httpsRequest(address, options, resolve).on('error', reject).end(body);
   });

@@ -8,6 +8,7 @@ import { DEFAULT_CLIENT_CONFIG, type HomeRecommendItem } from '#shared/client-co
 import type { DesktopShell, PageVisit } from '#shell/port';
 import { grantOnPage, readPage, startTestService } from '../../../tests/support/album-service';
 import { cloudLinkHandlers } from '../cloud-link/handlers';
+import { createLinkService } from '../cloud-link/service';
 import { isAllowedExternalUrl } from '../net/external-url';
 import { mapClientConfig, readClientConfigCache } from './client-config';
 import { authHandlers } from './handlers';
@@ -112,6 +113,7 @@ describe('the account channels, against the service', async () => {
   const service = await startTestService();
   const cache = await mkdtemp(join(tmpdir(), 'pellux-auth-'));
   afterAll(async () => {
+    await link.close();
     await service.close();
     await rm(cache, { recursive: true });
   });
@@ -128,7 +130,17 @@ describe('the account channels, against the service', async () => {
     visitPage: (visit: PageVisit) => decide(visit),
   } as unknown as DesktopShell;
   registry.serve(authHandlers({ service: client, session, hosts: async () => [service.host], shell }));
-  registry.serve(cloudLinkHandlers({ service: client, session, shell, deviceId: async () => 'd' }));
+  const { push } = registry;
+  const link = createLinkService({
+    service: client,
+    session,
+    push,
+    file: join(cache, 'link.json'),
+    pictures: cache,
+  });
+  registry.serve(
+    cloudLinkHandlers({ service: client, session, link, push, shell, deviceId: async () => 'd' }),
+  );
   const api = createLocalApi(registry);
   const phone = '13800138000';
 

@@ -1,15 +1,6 @@
 import type { ServiceAlbum } from '#shared/album-service-wire';
-import type { AlbumMediaUpdate, CloudAlbumDetail } from '#shared/cloud-album-types';
-
-/** Before the storage keys that the service hands out. The page loads what lies below it through this process. */
-export const ALBUM_MEDIA_ADDRESS = 'pellux-album://media/';
-
-/** Addresses elsewhere stay as they are, and so does an empty text. */
-export const mediaAddress = (key: string) =>
-  !key || /^[a-z][a-z\d+.-]*:/i.test(key) ? key : ALBUM_MEDIA_ADDRESS + key.replace(/^\/+/, '');
-
-const mediaKey = (address: string) =>
-  address.startsWith(ALBUM_MEDIA_ADDRESS) ? address.slice(ALBUM_MEDIA_ADDRESS.length) : address;
+import type { CloudAlbumDetail } from '#shared/cloud-album-types';
+import { mediaAddress } from './media-address';
 
 export function mapAlbumDetail(album: ServiceAlbum, askedId: number): CloudAlbumDetail {
   return {
@@ -35,16 +26,5 @@ export function mapAlbumDetail(album: ServiceAlbum, askedId: number): CloudAlbum
     hasShareCover: album.hasShareCover ?? false,
     shareCoverImage: mediaAddress(album.shareCoverImage ?? ''),
     updatedAt: album.updatedAt,
-  };
-}
-
-/** The album's viewers don't know this application's own addresses. */
-export function withMediaKeys(update: AlbumMediaUpdate): AlbumMediaUpdate {
-  const { openScreenImage, prefaceImage, shareCoverImage } = update;
-  return {
-    ...update,
-    ...(openScreenImage && { openScreenImage: mediaKey(openScreenImage) }),
-    ...(prefaceImage && { prefaceImage: mediaKey(prefaceImage) }),
-    ...(shareCoverImage && { shareCoverImage: mediaKey(shareCoverImage) }),
   };
 }

@@ -1,5 +1,7 @@
-import { join } from 'node:path';
+import { mkdir, readdir, stat } from 'node:fs/promises';
+import { basename, dirname, join, relative, resolve } from 'node:path';
 import { cleanName } from '#shared/album-photo-names';
+import type { BindAlbumRequest } from '#shared/cloud-link-types';
 
 /** Each album keeps a folder of its own, also beside another album of the same name. */
 export function defaultAlbumFolder(pictures: string, albumName: string, albumId?: number): string {
@@ -16,4 +18,64 @@ function folderName(name: string): string {
     .replace(/[. ]+$/, '')
     .replace(/^\.+/, '');
   return !clean || /^(con|prn|aux|nul|com\d|lpt\d)(\..*)?$/i.test(clean) ? `相册 ${clean}`.trim() : clean;
+}
+
+/** Beside the album's own folder, all of whose photos are the project's. */
+export const retouchedFolder = (albumFolder: string) => `${albumFolder} 修后图`;
+
+export const isFolder = (path: string) =>
+  stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );
+
+/** What systems put into any folder. */
+const isClutter = (name: string) => name.startsWith('.') || /^(thumbs\.db|desktop\.ini)$/i.test(name);
+
+const isWithin = (path: string, folder: string) => !relative(resolve(folder), resolve(path)).startsWith('..');
+
+/** `kept` holds the albums' folders by their numbers: an album keeps its own, whatever it is called later. */
+export function createAlbumFolders(pictures: string, kept: Record<number, string>) {
+  const isKept = (albumId?: number) => albumId !== undefined && Object.hasOwn(kept, albumId);
+  const usual = (albumName: string, albumId?: number) =>
+    isKept(albumId) ? kept[albumId!] : defaultAlbumFolder(pictures, albumName, albumId);
+
+  /**
+   * The one that the user chose, when nothing else lies in it; otherwise one within it, since the album's project takes
+   * in all that it finds.
+   */
+  async function within(chosen: string, albumName: string, albumId: number): Promise<string> {
+    const isTaken = Object.entries(kept).some(
+      ([id, path]) => Number(id) !== albumId && isWithin(chosen, path),
+    );
+    if (isTaken) throw new Error('该文件夹已用于另一个相册，请选择其他文件夹');
+    const names = await readdir(chosen);
+    const isRoot = dirname(chosen) === chosen;
+    if (!isRoot && names.every(isClutter)) return chosen;
+    const folder = join(chosen, basename(defaultAlbumFolder(pictures, albumName, albumId)));
+    await mkdir(folder, { recursive: true });
+    return folder;
+  }
+
+  return {
+    usual,
+    /** `isNew`: nothing of the album can lie there. */
+    async choose({ albumId, albumName, downloadDir }: Omit<BindAlbumRequest, 'token'>) {
+      const own = usual(albumName, albumId);
+      if (downloadDir && downloadDir !== own) {
+        return { folder: await within(downloadDir, albumName, albumId), isNew: true };
+      }
+      const isNew = !(await isFolder(own));
+      // Another one may lie on a drive that is away, and must not be made anew in its place.
+      if (isNew && isWithin(own, pictures)) await mkdir(own, { recursive: true });
+      return { folder: own, isNew: isNew && isWithin(own, pictures) };
+    },
+  };
+}
+
+/** Where a file of that name lies in the folder. Names come from outside, and must not lead out of it. */
+export function fileIn(folder: string, name: string): string {
+  const path = join(folder, name);
+  if (dirname(path) !== resolve(folder)) throw new Error('文件名无效');
+  return path;
 }

@@ -8,6 +8,7 @@ import type { AuthResult } from '#shared/auth-types';
 import type { RequestChannel } from '#shared/bridge/channels';
 import { cloudLink } from '#shared/bridge/cloud-link';
 import type { AlbumService } from '../net/album-service';
+import { withMediaAddresses, withMediaKeys } from './media-address';
 
 type HandedOn = {
   [Name in JsonRequestName as `cloudLink:${Name}` & RequestChannel]: (
@@ -21,8 +22,10 @@ export function handedOn(service: AlbumService): HandedOn {
   const handlers: Record<string, unknown> = {};
   for (const name of names) {
     if (!(name in cloudLink) || albumServiceRequests[name].kind !== 'json') continue;
-    handlers[`cloudLink:${name}`] = ({ token, ...args }: { token: string }) =>
-      service.ask(name, { token, args });
+    handlers[`cloudLink:${name}`] = async ({ token, ...args }: { token: string }) => {
+      const { data, ...answer } = await service.ask(name, { token, args: withMediaKeys(args) });
+      return data === undefined ? answer : { ...answer, data: withMediaAddresses(data) };
+    };
   }
   return handlers as HandedOn;
 }

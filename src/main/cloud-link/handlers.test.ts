@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { createLocalApi } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
+import { createAlbumFolders } from './album-folder';
 import { cloudLinkHandlers, type CloudLinkOptions } from './handlers';
 
 /** The service's next data. */
@@ -16,6 +17,7 @@ registry.serve(
       },
     },
     deviceId: async () => 'this',
+    link: { defaultFolder: createAlbumFolders('/pictures', {}).usual },
     shell: { folders: { pictures: '/pictures' } },
   } as unknown as CloudLinkOptions),
 );

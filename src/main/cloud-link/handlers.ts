@@ -1,45 +1,47 @@
 import { hostname } from 'node:os';
 import type { AuthResult } from '#shared/auth-types';
 import type { RequestHandlers } from '#shared/bridge/channels';
-import type { CloudAlbumSummary, CloudLinkSnapshot } from '#shared/cloud-link-types';
+import type { BridgeRegistry } from '#shared/bridge/registry';
+import type { CloudAlbumSummary } from '#shared/cloud-link-types';
 import { isRecord } from '#shared/is-record';
 import type { DesktopShell } from '#shell/port';
 import type { HeldSession } from '../auth/held-session';
 import type { AlbumService } from '../net/album-service';
-import { mapAlbumDetail, withMediaKeys } from './album-detail';
-import { defaultAlbumFolder } from './album-folder';
+import { mapAlbumDetail } from './album-detail';
+import { albumFileHandlers } from './album-files';
 import { handedOn } from './handed-on';
+import { withMediaAddresses } from './media-address';
+import type { LinkService } from './service';
 
 export interface CloudLinkOptions {
   service: AlbumService;
   session: HeldSession;
+  link: LinkService;
+  push: BridgeRegistry['push'];
   shell: Pick<DesktopShell, 'folders' | 'dialogs'>;
   /** Under which the service knows this machine. */
   deviceId(): Promise<string>;
 }
 
-const NOT_BOUND: AuthResult<never> = { ok: false, message: '尚未绑定相册' };
-
-export function cloudLinkHandlers({ service, session, shell, deviceId }: CloudLinkOptions) {
+export function cloudLinkHandlers({ service, session, link, push, shell, deviceId }: CloudLinkOptions) {
   const { folders, dialogs } = shell;
-  const snapshot: CloudLinkSnapshot = {
-    binding: null,
-    enabled: false,
-    transferItems: [],
-    uploadedFileNames: [],
-    boundMachineCount: null,
-    oldestPendingCtime: null,
-  };
-
   return {
     ...handedOn(service),
+    ...albumFileHandlers({ service, session, push, dialogs }),
 
-    'cloudLink:getSnapshot': () => snapshot,
+    // The main process works under the session that it holds itself: the page's token may be an old one by then.
     'cloudLink:setToken': (token) => session.setToken(token),
-    'cloudLink:defaultDownloadDir': (albumName, albumId) =>
-      defaultAlbumFolder(folders.pictures, albumName, albumId),
+    'cloudLink:getSnapshot': link.snapshot,
+    'cloudLink:defaultDownloadDir': link.defaultFolder,
     'cloudLink:pickDownloadDir': (albumName) =>
       dialogs.openFolder({ title: `选择「${albumName}」的本地文件夹`, startIn: folders.pictures }),
+    'cloudLink:bindAlbum': ({ token: _, ...binding }) => link.bindAlbum(binding),
+    'cloudLink:unbindAlbum': link.unbindAlbum,
+    'cloudLink:setEnabled': ({ enabled }) => link.setEnabled(enabled),
+    'cloudLink:pollNow': () => link.pollNow(),
+    'cloudLink:resetCursor': link.resetCursor,
+    'cloudLink:retry': ({ itemId }) => link.retry(itemId),
+    'cloudLink:upload': ({ albumId, jobs }) => link.upload(albumId, jobs),
 
     'cloudLink:listAlbums': async (token, scope) =>
       withData(
@@ -50,8 +52,6 @@ export function cloudLinkHandlers({ service, session, shell, deviceId }: CloudLi
       withData(await service.ask('findAlbum', { token, args: { albumId } }), (album) =>
         isRecord(album) ? mapAlbumDetail(album, albumId) : undefined,
       ),
-    'cloudLink:updateAlbumMedia': ({ token, ...update }) =>
-      service.ask('updateAlbumMedia', { token, args: withMediaKeys(update) }),
     'cloudLink:listDeletedAlbums': async ({ token }) =>
       withData(await service.ask('listDeletedAlbums', { token }), (albums) => recordsOf(albums, isAlbum)),
     'cloudLink:listAlbumCategories': async ({ token, albumId }) =>
@@ -78,27 +78,8 @@ export function cloudLinkHandlers({ service, session, shell, deviceId }: CloudLi
         );
       });
     },
-
-    // An album can be bound once the service has one.
-    'cloudLink:bindAlbum': async ({ token, albumId }) => {
-      const { ok: _, data: __, ...answer } = await service.ask('findAlbum', { token, args: { albumId } });
-      return { ...answer, ok: false };
-    },
-    'cloudLink:unbindAlbum': () => ({ data: snapshot }),
-    'cloudLink:setEnabled': () => NOT_BOUND,
-    'cloudLink:pollNow': () => NOT_BOUND,
-    'cloudLink:retry': () => NOT_BOUND,
-    'cloudLink:upload': () => NOT_BOUND,
-
-    'cloudLink:uploadOssFile': notYet,
-    'cloudLink:uploadPrefaceVideo': notYet,
-    'cloudLink:uploadWatermarkImage': notYet,
-    'cloudLink:uploadStickerToLibrary': notYet,
   } satisfies Partial<RequestHandlers>;
 }
-
-/** Without a text: the screens have their own for a failure. */
-const notYet = (): AuthResult<never> => ({ ok: false });
 
 /** Data that is not of the form gives none, which is a failure to the page. */
 const withData = <From, To>(
@@ -115,7 +96,7 @@ const recordsOf = <Item extends object>(
   isWhole: (item: Item) => boolean = () => true,
 ): Item[] | undefined =>
   Array.isArray(list)
-    ? list.filter((item): item is Item => isRecord(item) && isWhole(item as Item))
+    ? withMediaAddresses(list.filter((item): item is Item => isRecord(item) && isWhole(item as Item)))
     : undefined;
 
 const isAlbum = ({ albumId, albumName }: Pick<CloudAlbumSummary, 'albumId' | 'albumName'>) =>

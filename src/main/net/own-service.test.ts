@@ -9,7 +9,7 @@ afterAll(() => rmSync(folder, { recursive: true }));
 
 test('a service that fails or dies is started anew by the next request', async () => {
   const program = join(folder, 'service.mjs');
-  const own = createOwnService({ program, folder, onTextMessage: () => {} });
+  const own = createOwnService({ program, folder, pictures: folder, onTextMessage: () => {} });
   writeFileSync(program, 'process.exit(3)');
   await expect(own.start()).rejects.toThrow('status 3');
 

@@ -40,11 +40,11 @@ export function vouchingChain(leaf: X509Certificate | undefined): X509Certificat
 }
 
 /**
- * For one host alone. Nothing is written before the connection has passed both the system's verification
+ * For one host alone, whose connections are kept for the next request. Nothing is written before the connection has passed both the system's verification
  * and the pins; sessions are not resumed, since a resumed one brings no certificates to look at.
  */
 export function pinnedAgent(pins: ReadonlySet<string>, ca?: string): Agent {
-  const agent = new Agent({ maxCachedSessions: 0, ...(ca && { ca }) });
+  const agent = new Agent({ keepAlive: true, maxCachedSessions: 0, ...(ca && { ca }) });
   type Done = (error: Error | null, socket?: TLSSocket) => void;
   const createConnection = (options: ConnectionOptions, done: Done) => {
     const socket = connect(options);

@@ -1,4 +1,5 @@
 import { computed, type ComputedRef } from 'vue';
+import { photoNameKey } from '#shared/album-photo-names';
 import type { AlbumProgress, CloudPhotoState } from '#shared/cloud-link-types';
 import type { LibraryPhoto } from '#shared/library-types';
 import { fileNameOf } from '#shared/photo-files';
@@ -33,12 +34,15 @@ export function useCloudPhotoStates(): ComputedRef<ReadonlyMap<string, CloudPhot
     return new Map(
       library.photos.map((photo) => {
         const fileName = cloudFileName(photo);
+        const serverStatus = meta?.get(photoNameKey(fileName))?.status;
+        // It was read before the photo came here.
+        const isOld = !photo.missing && normalizeWorkflowStatus(serverStatus) === 'cloudPending';
         const state = deriveCloudPhotoState({
           fileName,
           localPath: photo.missing ? null : photo.path,
           hasEditParams: exported.has(photo.id),
           uploadedFileNames,
-          serverStatus: meta?.get(fileName.toLowerCase())?.status,
+          serverStatus: isOld ? null : serverStatus,
         });
         return [photo.id, state];
       }),
@@ -61,13 +65,13 @@ export function useAlbumProgress(): ComputedRef<AlbumProgress> {
     const meta = albumId === undefined ? new Map() : cloudLink.photoMetaMap(albumId);
 
     const { photos } = library;
-    const localNames = new Set(photos.map((photo) => cloudFileName(photo).toLowerCase()));
+    const localNames = new Set(photos.map((photo) => photoNameKey(cloudFileName(photo))));
     const counts = countByCloudPhotoState([...states.value.values()]);
 
     const namesOnService = (status: string) =>
       [...meta].filter(([, item]) => normalizeWorkflowStatus(item.status) === status).map(([name]) => name);
     const uploadedNames = new Set(namesOnService('uploaded'));
-    if (boundHere) for (const name of cloudLink.uploadedNameSet) uploadedNames.add(name.toLowerCase());
+    if (boundHere) for (const name of cloudLink.uploadedNameSet) uploadedNames.add(photoNameKey(name));
 
     const present = photos.filter(({ missing }) => !missing).length;
     const notHere = namesOnService('cloudPending').filter((name) => !localNames.has(name)).length;

@@ -95,6 +95,19 @@ describe('an answer', () => {
     expect(keptSession()).toBeNull();
   });
 
+  test('that refuses a token rotated meanwhile is asked for again with the new one', async () => {
+    const auth = start();
+    const asked: string[] = [];
+    main.info = async (token) => {
+      asked.push(token);
+      if (token !== 'a') return { ok: true, data: user };
+      auth.applyNewToken('b');
+      return { ok: false, unauthorized: true };
+    };
+    expect(await auth.refreshProfile()).toBe(true);
+    expect([asked, auth.token]).toEqual([['a', 'b'], 'b']);
+  });
+
   test('that comes late belongs to its own session', async () => {
     const auth = start();
     const cloudLink = useCloudLinkStore();

@@ -90,11 +90,14 @@ export const useAuthStore = defineStore('auth', () => {
   async function ask<Data>(
     call: (token: string) => Promise<AuthResult<Data>>,
   ): Promise<AuthResult<Data> | null> {
-    if (!token.value) return null;
+    const sent = token.value;
+    if (!sent) return null;
     const session = sessionNumber.value;
     try {
-      const answer = await call(token.value);
+      const answer = await call(sent);
       if (session !== sessionNumber.value) return null;
+      // The token was rotated while the request was on its way.
+      if (answer.unauthorized && sent !== token.value) return await ask(call);
       return { ...answer, ok: consumeResult(answer) };
     } catch (failure) {
       if (session !== sessionNumber.value) return null;

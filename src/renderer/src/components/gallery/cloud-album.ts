@@ -1,4 +1,5 @@
 import { computed, ref, shallowRef, watch } from 'vue';
+import { photoNameKey } from '#shared/album-photo-names';
 import type { AlbumCategory } from '#shared/cloud-album-types';
 import type { CloudPhotoState } from '#shared/cloud-link-types';
 import type { LibraryPhoto } from '#shared/library-types';
@@ -32,7 +33,7 @@ export function useGalleryAlbum() {
   const items = computed(() =>
     albumId.value === undefined ? undefined : cloudLink.photoMetaMap(albumId.value),
   );
-  const itemOf = (photo: LibraryPhoto) => items.value?.get(cloudFileName(photo).toLowerCase());
+  const itemOf = (photo: LibraryPhoto) => items.value?.get(photoNameKey(cloudFileName(photo)));
 
   const categories = shallowRef<readonly AlbumCategory[]>([]);
   const categoriesStatus = ref<LoadStatus>('idle');

@@ -122,9 +122,10 @@ test('the progress of an album counts what is here and what still waits', async 
     boundHere: true,
     oldestPendingCtime: 1_700_000_000,
   });
-  meta = metaOf(8, 'cloudPending');
+  // Read before the last one was downloaded.
+  meta = [...metaOf(8, 'cloudPending'), { ...metaOf(1, 'cloudPending')[0], fileName: 'C.jpg' }];
   await link.loadPhotoMeta(3);
-  expect(progress.value.cloudPending).toBe(8);
+  expect(progress.value).toMatchObject({ cloudPending: 8, localPending: 2 });
   workspace.projects = [{ ...project, enableManualRetouch: false }];
   expect(progress.value).toMatchObject({ cloudPending: 0, backlogSeconds: null, isManual: false });
 });

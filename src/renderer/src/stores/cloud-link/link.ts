@@ -8,6 +8,7 @@ import type {
 import { fileNameOf } from '#shared/photo-files';
 import { toIpcSafe } from '../../lib/ipc-clone';
 import { storeFlag } from '../../lib/stored-value';
+import { showToast } from '../../lib/toast';
 import { useAuthStore } from '../auth';
 import { useLibraryStore } from '../library';
 import { useWorkspaceStore } from '../workspace';
@@ -52,8 +53,21 @@ export async function refresh() {
 }
 
 function applySnapshot(snapshot: CloudLinkSnapshot) {
-  state.snapshot = snapshot;
+  const before = state.snapshot;
+  const names = before?.uploadedFileNames;
+  // What follows from the names is long to compute, and they seldom change.
+  const areSame = names !== undefined && isEqualList(names, snapshot.uploadedFileNames);
+  state.snapshot = areSame ? { ...snapshot, uploadedFileNames: names } : snapshot;
+
+  const { problem, enabled } = snapshot;
+  if (!problem || problem === before?.problem) return;
+  state.message = problem;
+  // It was switched off, and nobody may be looking at the link.
+  if (before?.enabled && !enabled) showToast(problem, { tone: 'error', duration: 8000 });
 }
+
+const isEqualList = (a: readonly string[], b: readonly string[]) =>
+  a.length === b.length && a.every((text, index) => text === b[index]);
 
 function mergeTransfer(item: CloudTransferItem) {
   const { snapshot } = state;

@@ -1,0 +1,115 @@
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { signInTo, startTestService } from '../../tests/support/album-service';
+
+const service = await startTestService();
+const folder = await mkdtemp(join(tmpdir(), 'pellux-albums-'));
+afterAll(async () => {
+  await service.close();
+  await rm(folder, { recursive: true });
+});
+
+const owner = await signInTo(service, 'studio', '13800138000');
+const helper = await signInTo(service, 'laptop', '13900139000');
+const stranger = await signInTo(service, 'phone', '13700137000');
+
+async function newAlbum(originals: string[] = []) {
+  const times = {
+    activityStartTime: '2026-05-01T10:00:00+08:00',
+    activityEndTime: '2026-05-02T10:00:00+08:00',
+  };
+  const modes = { enableManualRetouch: true, enableAiRetouch: false };
+  const { data } = await owner.ask('createAlbum', { args: { albumName: '婚礼', ...times, ...modes } });
+  const { albumId, invitationCode } = data!;
+  const ids = [];
+  for (const [index, name] of originals.entries()) {
+    const path = join(folder, `${index}`);
+    await writeFile(path, `original ${index}`);
+    ids.push(await service.addOriginal(albumId, path, name));
+  }
+  return { albumId, invitationCode, ids };
+}
+const waiting = async (who: typeof owner, albumId: number) =>
+  (await who.ask('listPendingOriginals', { args: { albumId, limit: 100 } })).data?.items.map(
+    (item) => item.recordId,
+  );
+const finish = (who: typeof owner, albumId: number, originalFileName: string, content: string) => {
+  const file = join(folder, 'finished.jpg');
+  return writeFile(file, content).then(() =>
+    who.upload('uploadFinished', { file, args: { albumId, originalFileName, fileName: 'a.jpg' } }),
+  );
+};
+
+test('an album is for its owner and those who know its code, until it is deleted', async () => {
+  const { albumId, invitationCode } = await newAlbum();
+  const closed = { ok: false, isAlbumClosed: true };
+  expect(await stranger.ask('findAlbum', { args: { albumId } })).toMatchObject(closed);
+  expect(await helper.ask('joinAlbumByInviteCode', { args: { inviteCode: 'NONE' } })).toMatchObject({
+    ok: false,
+  });
+  const inviteCode = invitationCode.toLowerCase();
+  expect(await helper.ask('joinAlbumByInviteCode', { args: { inviteCode } })).toMatchObject({ ok: true });
+  expect(await helper.ask('findAlbum', { args: { albumId } })).toMatchObject({ data: { albumName: '婚礼' } });
+  expect(await helper.ask('trashCloudAlbum', { args: { albumId } })).toMatchObject({ ok: false });
+
+  expect(await owner.ask('trashCloudAlbum', { args: { albumId } })).toEqual({ ok: true });
+  expect(await helper.ask('findAlbum', { args: { albumId } })).toMatchObject(closed);
+  expect((await owner.ask('listDeletedAlbums')).data).toMatchObject([{ albumId, retainDays: 30 }]);
+  await owner.ask('restoreDeletedAlbum', { args: { albumId } });
+  expect((await helper.ask('listAlbums', { args: { scope: 'all' } })).data).toMatchObject([
+    { albumId, isOwner: false },
+  ]);
+});
+
+test('an original waits for each machine until it has it, or until it came back finished', async () => {
+  const { albumId, invitationCode, ids } = await newAlbum(['IMG_1.JPG', 'IMG_1.JPG', 'IMG_2.CR3']);
+  await helper.ask('joinAlbumByInviteCode', { args: { inviteCode: invitationCode } });
+  await owner.ask('confirmOriginals', { args: { albumId, recordIds: [ids[0]] } });
+  expect([await waiting(owner, albumId), await waiting(helper, albumId)]).toEqual([ids.slice(1), ids]);
+
+  expect(await finish(helper, albumId, `${ids[1]}_img_1.jpg`, 'first')).toEqual({ ok: true });
+  expect(await waiting(owner, albumId)).toEqual([ids[2]]);
+  const albums = (await owner.ask('listAlbums', { args: { scope: 'manual' } })).data!;
+  expect(albums.find((album) => album.albumId === albumId)).toMatchObject({ pendingCount: 1, photoCount: 3 });
+  const page = { albumId, page: 1, pageSize: 100, includeHidden: true };
+  const meta = (await owner.ask('listPhotoMeta', { args: page })).data!.list;
+  expect(meta.map(({ status }) => status)).toEqual([undefined, 'uploaded', 'cloudPending']);
+
+  await owner.ask('resetOriginals', { args: { albumId } });
+  expect(await waiting(owner, albumId)).toEqual([ids[0], ids[2]]);
+});
+
+test('a photo that is sent back again takes the place of its own earlier one, and of no other', async () => {
+  const { albumId, ids } = await newAlbum(['IMG_1.JPG', 'IMG_1.JPG']);
+  const names = ids.map((id) => `${id}_IMG_1.JPG`);
+  // The album never had the last one, which only looks as if it had a number.
+  for (const name of [names[0], names[0], names[1], '7_IMG_1.JPG', '7_IMG_1.JPG']) {
+    await finish(owner, albumId, name, `new ${name}`);
+  }
+  expect((await owner.ask('listFinished', { args: { albumId } })).data).toEqual([...names, '7_IMG_1.JPG']);
+  const stored = join(service.folder, 'files/albums', String(albumId));
+  const contents = await Promise.all(
+    (await readdir(stored)).map((name) => readFile(join(stored, name), 'utf8')),
+  );
+  expect(contents.filter((content) => content.startsWith('new')).sort()).toEqual(
+    [...names, '7_IMG_1.JPG'].map((name) => `new ${name}`).sort(),
+  );
+
+  const marks = { albumId, fileNames: [names[0].toLowerCase(), 'unknown.jpg'], hidden: true };
+  expect(await owner.ask('batchUpdatePhotoMeta', { args: marks })).toMatchObject({ data: { updated: 1 } });
+});
+
+test('files go with their album and their account', async () => {
+  const { albumId } = await newAlbum(['a.jpg']);
+  const places = () => readdir(join(service.folder, 'files/albums'));
+  expect(await places()).toContain(String(albumId));
+  await owner.ask('trashCloudAlbum', { args: { albumId } });
+  service.clock.now += 31 * 24 * 3600 * 1000;
+  expect((await owner.ask('listDeletedAlbums')).data).toEqual([]);
+  expect(await places()).not.toContain(String(albumId));
+  await newAlbum(['a.jpg']);
+  await owner.ask('cancelAccount');
+  expect(await places()).toEqual([]);
+});

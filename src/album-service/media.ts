@@ -1,0 +1,35 @@
+import sharp from 'sharp';
+import { Refusal } from './refusal';
+import type { RequestWork } from './requests';
+import type { Service } from './service';
+
+const MAX_EDGE = 2048;
+const MAX_IMAGE_BYTES = 10 * 1024 * 1024;
+const MAX_VIDEO_BYTES = 150 * 1024 * 1024;
+
+/** Pictures and videos that an album shows beside its photos. */
+export function mediaWork({ files, albums }: Service) {
+  return {
+    async downloadMedia({ key, edge }) {
+      const path = files.pathOf(String(key));
+      const size = Math.min(Math.max(Number(edge) || MAX_EDGE, 16), MAX_EDGE);
+      try {
+        return await sharp(path!)
+          .rotate()
+          .resize(size, size, { fit: 'inside', withoutEnlargement: true })
+          .toBuffer();
+      } catch {
+        throw new Refusal('图片不存在或无法显示', 404);
+      }
+    },
+
+    uploadOssFile: async (_, { userId, file }) => ({
+      url: (await files.receive(`users/${userId}`, file, MAX_IMAGE_BYTES)).key,
+    }),
+    async uploadPrefaceVideo({ albumId }, { userId, file }) {
+      albums.own(albumId, userId);
+      const { key } = await files.receive(`albums/${albumId}`, file, MAX_VIDEO_BYTES);
+      return { key };
+    },
+  } satisfies Partial<RequestWork>;
+}

@@ -1,0 +1,209 @@
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, expect, test, vi } from 'vitest';
+import { localOriginalName } from '#shared/album-photo-names';
+import { createBridgeRegistry } from '#shared/bridge/registry';
+import type { CloudTransferItem } from '#shared/cloud-link-types';
+import { signInTo, startTestService, type SignedIn } from '../../../tests/support/album-service';
+import { createHeldSession } from '../auth/held-session';
+import { createLinkService } from './service';
+
+vi.spyOn(console, 'error').mockImplementation(() => {});
+
+const service = await startTestService();
+const folder = await mkdtemp(join(tmpdir(), 'pellux-link-'));
+const owner = await signInTo(service, 'studio', '13800138000');
+const helper = await signInTo(service, 'laptop', '13900139000');
+
+const opened: { close(): Promise<void> }[] = [];
+afterEach(async () => {
+  for (const name of Object.keys(service.switches))
+    delete service.switches[name as keyof typeof service.switches];
+  await Promise.all(opened.splice(0).map((machine) => machine.close()));
+});
+afterAll(async () => {
+  await service.close();
+  await rm(folder, { recursive: true });
+});
+
+const size = 3_000_000;
+const contentOf = (name: string) => Buffer.alloc(size, name);
+const holds = async (path: string, name: string) => (await readFile(path)).equals(contentOf(name));
+
+async function newAlbum(albumName: string, originals: string[]) {
+  const times = { activityStartTime: '2026-05-01T10:00:00Z', activityEndTime: '2026-05-02T10:00:00Z' };
+  const { data } = await owner.ask('createAlbum', {
+    args: { albumName, ...times, enableManualRetouch: true, enableAiRetouch: false },
+  });
+  const { albumId, invitationCode } = data!;
+  await helper.ask('joinAlbumByInviteCode', { args: { inviteCode: invitationCode } });
+  const names: string[] = [];
+  for (const [index, name] of originals.entries()) {
+    const path = join(folder, 'guest');
+    await writeFile(path, contentOf(`${index}${name}`));
+    names.push(localOriginalName(await service.addOriginal(albumId, path, name), name));
+  }
+  return { albumId, albumName, names };
+}
+
+/** The application's link at a machine with a data folder of its own. */
+function openMachine(user: SignedIn, profile: string) {
+  const { push, onPush } = createBridgeRegistry();
+  const rows = new Map<string, CloudTransferItem>();
+  const downloaded: string[] = [];
+  onPush((channel, payload) => {
+    if (channel === 'cloudLink:transferUpdated') {
+      const row = payload as CloudTransferItem;
+      rows.set(row.fileName, row);
+    }
+    if (channel === 'cloudLink:downloaded') downloaded.push(...(payload as { paths: string[] }).paths);
+  });
+  const session = createHeldSession(user.device, push);
+  const link = createLinkService({
+    service: user.device,
+    session,
+    push,
+    file: join(folder, profile, 'link.json'),
+    pictures: join(folder, profile, 'Pictures'),
+  });
+  opened.push(link);
+  session.setToken(user.token);
+  const statusOf = (name: string) => rows.get(name)?.status;
+  return { link, session, rows, statusOf, downloaded };
+}
+
+async function photosIn(directory: string) {
+  const names = await readdir(directory);
+  return names.filter((name) => !name.startsWith('.')).sort();
+}
+
+test('two machines share the work on an album, and each photo keeps to itself', async () => {
+  const album = await newAlbum('婚礼', ['IMG_1.JPG', 'IMG_1.JPG', '仪式 "2".CR3']);
+  const [first, second, third] = album.names;
+  const studio = openMachine(owner, 'studio');
+  const laptop = openMachine(helper, 'laptop');
+  const bound = await studio.link.bindAlbum(album);
+  const { originalsDir, retouchedDir } = bound.data!;
+  expect((await studio.link.pollNow()).ok).toBe(true);
+  expect(await photosIn(originalsDir!)).toEqual([...album.names].sort());
+  expect(await holds(join(originalsDir!, second), '1IMG_1.JPG')).toBe(true);
+  await vi.waitFor(() => expect(studio.downloaded).toHaveLength(3));
+
+  // Deleted by the user, it doesn't come back.
+  await rm(join(originalsDir!, third));
+  await studio.link.pollNow();
+  expect(await photosIn(originalsDir!)).toEqual([first, second].sort());
+
+  await mkdir(retouchedDir!);
+  const localPath = join(retouchedDir!, 'export.jpg');
+  await writeFile(localPath, 'finished');
+  const sent = await studio.link.upload(album.albumId, [{ localPath, originalFileName: first }]);
+  expect(sent.data).toEqual({ succeeded: 1, failed: 0 });
+  expect(studio.link.snapshot().uploadedFileNames).toEqual([first]);
+
+  await laptop.link.bindAlbum(album);
+  const there = await laptop.link.pollNow();
+  expect(there.data).toMatchObject({
+    uploadedFileNames: [first],
+    boundMachineCount: 2,
+    oldestPendingCtime: null,
+  });
+  expect(await photosIn(there.data!.originalsDir!)).toEqual([second, third].sort());
+});
+
+test('a broken connection costs neither an original nor what of it was here already', async () => {
+  const album = await newAlbum('断线', ['a.jpg']);
+  const [name] = album.names;
+  const { link, rows, statusOf } = openMachine(owner, 'studio');
+  const { originalsDir } = (await link.bindAlbum(album)).data!;
+  service.switches.cutFilesAfter = 2_000_000;
+  await link.pollNow();
+  expect(rows.get(name)).toMatchObject({ status: 'failed', error: '传输中断，稍后自动重试' });
+  expect(await photosIn(originalsDir!)).toEqual([]);
+
+  // The rest alone is not cut.
+  await link.pollNow();
+  expect(statusOf(name)).toBe('success');
+  expect(await holds(join(originalsDir!, name), '0a.jpg')).toBe(true);
+  expect(await readdir(originalsDir!)).toEqual([name]);
+});
+
+test('an upload that broke off goes on after a restart, and one that is refused says why', async () => {
+  const album = await newAlbum('回传', ['a.jpg']);
+  const jobs = [{ localPath: join(folder, 'a.jpg'), originalFileName: album.names[0] }];
+  await writeFile(jobs[0].localPath, 'finished');
+  const before = openMachine(owner, 'studio');
+  await before.link.bindAlbum(album);
+  service.switches.cut = true;
+  expect((await before.link.upload(album.albumId, jobs)).data).toEqual({ succeeded: 0, failed: 1 });
+  await before.link.close();
+  delete service.switches.cut;
+
+  const { link, rows } = openMachine(owner, 'studio');
+  await vi.waitFor(() => expect(rows.get(album.names[0])?.status).toBe('success'));
+  await vi.waitFor(() => expect(link.snapshot().uploadedFileNames).toEqual(album.names));
+
+  const gone = await link.upload(album.albumId + 1, jobs);
+  expect(gone.data).toEqual({ succeeded: 0, failed: 1 });
+  expect(rows.get(album.names[0])).toMatchObject({
+    status: 'failed',
+    error: expect.stringContaining('相册已删除'),
+  });
+});
+
+test('the binding belongs to its account, and ends its download with the album', async () => {
+  const album = await newAlbum('账号', ['a.jpg']);
+  const { link, session } = openMachine(owner, 'shared');
+  await link.bindAlbum(album);
+  await link.setEnabled(true);
+  session.setToken(null);
+  expect(link.snapshot().binding).toBeNull();
+  session.setToken(helper.token);
+  expect(await link.setEnabled(true)).toMatchObject({ ok: false });
+  session.setToken(null);
+  session.setToken(owner.token);
+  await vi.waitFor(() =>
+    expect(link.snapshot()).toMatchObject({ binding: album.albumId && {}, enabled: true }),
+  );
+
+  await owner.ask('trashCloudAlbum', { args: { albumId: album.albumId } });
+  expect(await link.pollNow()).toMatchObject({ ok: false, message: expect.stringContaining('相册已删除') });
+  expect(link.snapshot()).toMatchObject({ enabled: false, problem: expect.stringContaining('相册已删除') });
+});
+
+test('an album keeps its folder, shares it with nothing else, and waits for its drive', async () => {
+  const album = await newAlbum('旧名', ['a.jpg']);
+  const other = await newAlbum('别的', []);
+  const { link } = openMachine(owner, 'folders');
+  const drive = join(folder, 'drive');
+  await mkdir(drive);
+  await writeFile(join(drive, 'own.jpg'), 'own');
+  const { originalsDir } = (await link.bindAlbum({ ...album, downloadDir: drive })).data!;
+  expect(originalsDir).toBe(join(drive, `旧名 (${album.albumId})`));
+  expect(link.defaultFolder('新名', album.albumId)).toBe(originalsDir);
+  expect(await link.bindAlbum({ ...other, downloadDir: originalsDir })).toMatchObject({ ok: false });
+
+  await rename(drive, `${drive}-away`);
+  expect(await link.bindAlbum({ ...album, albumName: '新名', downloadDir: originalsDir })).toMatchObject({
+    ok: true,
+  });
+  expect(await link.pollNow()).toMatchObject({
+    ok: false,
+    message: expect.stringContaining('请连接所在的磁盘'),
+  });
+  await rename(`${drive}-away`, drive);
+  expect(await link.pollNow()).toMatchObject({ ok: true });
+  expect(await photosIn(originalsDir!)).toEqual(album.names);
+});
+
+test('a rotated token ends nothing that is under way', async () => {
+  const album = await newAlbum('令牌', ['a.jpg', 'b.jpg']);
+  const { link, session } = openMachine(owner, 'tokens');
+  await link.bindAlbum(album);
+  service.switches.rotate = true;
+  const polled = link.pollNow();
+  await session.ask('getUserInfo');
+  expect(await polled).toMatchObject({ ok: true });
+  expect(await photosIn(link.snapshot().originalsDir!)).toEqual([...album.names].sort());
+});

@@ -1,0 +1,308 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { AuthResult } from '#shared/auth-types';
+import type { BridgeRegistry } from '#shared/bridge/registry';
+import type {
+  BindAlbumRequest,
+  CloudLinkSnapshot,
+  CloudUploadAnswer,
+  CloudUploadJob,
+} from '#shared/cloud-link-types';
+import { errorMessage } from '#shared/error-message';
+import { systemErrorText } from '#shared/system-error-text';
+import type { HeldSession } from '../auth/held-session';
+import type { AlbumService, ServiceAnswer } from '../net/album-service';
+import { createAlbumFolders, retouchedFolder } from './album-folder';
+import { NO_CONNECTION, transferFailureText } from './failure-text';
+import { createOriginals, type PassEnd } from './originals';
+import { openStoredLink } from './stored-link';
+import { createTransferList, isUnfinished } from './transfer-list';
+import { createUploads } from './uploads';
+
+const SYNC_EVERY_MS = 30_000;
+/** The screen that asked for a pass is locked meanwhile; of a longer one, the transfers tell. */
+const POLL_ANSWER_MS = 8000;
+const LEAVE_TIMEOUT_MS = 1000;
+
+const NOT_BOUND: AuthResult<never> = { ok: false, message: '尚未绑定相册' };
+
+export interface LinkOptions {
+  service: AlbumService;
+  session: HeldSession;
+  push: BridgeRegistry['push'];
+  /** Keeps the link through restarts. */
+  file: string;
+  /** The user's folder of pictures, in which albums get theirs. */
+  pictures: string;
+}
+
+export type LinkService = ReturnType<typeof createLinkService>;
+
+/** What the service tells of the bound album. */
+interface AlbumNews {
+  uploadedFileNames: string[];
+  boundMachineCount: number | null;
+  oldestPendingCtime: number | null;
+  problem?: string;
+}
+const NO_NEWS: AlbumNews = { uploadedFileNames: [], boundMachineCount: null, oldestPendingCtime: null };
+
+/**
+ * The link between this machine and one album: originals come into the album's folder, finished photos go back, and
+ * the page hears of all of it.
+ */
+export function createLinkService({ service, session, push, file, pictures }: LinkOptions) {
+  const { stored, save, saved } = openStoredLink(file);
+  const folders = createAlbumFolders(pictures, stored.folders);
+  const transfers = createTransferList(push);
+  const originals = createOriginals({ service, session, push, transfers });
+
+  /** Null: nobody is signed in, or the service hasn't told yet who is. */
+  let userId: number | null = null;
+  let news = NO_NEWS;
+  /** Ends with the binding, the switch and the session: what still comes in then changes nothing. */
+  let work = new AbortController();
+  let pass: { end: Promise<PassEnd>; signal: AbortSignal } | null = null;
+
+  const link = () => (userId === null ? undefined : stored.links[userId]);
+
+  function snapshot(): CloudLinkSnapshot {
+    const { binding = null, enabled = false } = link() ?? {};
+    const folder = binding?.downloadDir;
+    return {
+      binding,
+      enabled,
+      transferItems: transfers.items,
+      ...news,
+      ...(folder && { originalsDir: folder, retouchedDir: retouchedFolder(folder) }),
+    };
+  }
+  const publish = () => push('cloudLink:snapshot', snapshot());
+
+  function learn(more: Partial<AlbumNews>) {
+    const next = { ...news, ...more };
+    if (JSON.stringify(next) === JSON.stringify(news)) return;
+    news = next;
+    publish();
+  }
+
+  function endWork() {
+    work.abort();
+    work = new AbortController();
+  }
+
+  const uploads = createUploads({
+    service,
+    session,
+    transfers,
+    jobs: stored.uploads,
+    save,
+    onSent(albumId, fileName) {
+      push('cloudLink:uploaded', { albumId, fileNames: [fileName] });
+      const names = news.uploadedFileNames;
+      if (link()?.binding.albumId !== albumId || names.includes(fileName)) return;
+      // The page adds it by itself.
+      news = { ...news, uploadedFileNames: [...names, fileName] };
+    },
+  });
+
+  session.onChange(() => {
+    endWork();
+    uploads.stop();
+    userId = null;
+    news = NO_NEWS;
+    transfers.keep(() => false);
+    publish();
+    void sync();
+  });
+
+  async function identify(): Promise<number | null> {
+    if (userId !== null) return userId;
+    const answer = await session.ask('getUserInfo');
+    if (answer?.data && userId === null) {
+      userId = answer.data.ID;
+      publish();
+    }
+    return userId;
+  }
+
+  /** An album that is gone or closed to the user stops the download, and says why. */
+  function isClosed(answer: ServiceAnswer | null): boolean {
+    const bound = link();
+    if (!answer?.isAlbumClosed || !bound) return false;
+    if (bound.enabled) {
+      bound.enabled = false;
+      save();
+      endWork();
+      news = { ...news, problem: undefined };
+    }
+    learn({ problem: answer.message });
+    return true;
+  }
+
+  async function readNews() {
+    const { signal } = work;
+    const albumId = link()?.binding.albumId;
+    if (albumId === undefined) return;
+    const before = news.uploadedFileNames;
+    const [presence, finished] = await Promise.all([
+      session.ask('presenceHeartbeat', { args: { albumId } }),
+      session.ask('listFinished', { args: { albumId } }),
+    ]);
+    if (signal.aborted || isClosed(presence)) return;
+    learn({
+      ...presence?.data,
+      // The album is open again.
+      ...(presence?.ok && !link()?.enabled && { problem: undefined }),
+      // What this machine has sent meanwhile may be missing there.
+      ...(finished?.data && before === news.uploadedFileNames && { uploadedFileNames: finished.data }),
+    });
+  }
+
+  /** Never two at once. */
+  function fetchOriginals(): Promise<PassEnd> {
+    const bound = link();
+    if (!bound) return Promise.resolve(NOT_BOUND);
+    if (pass && !pass.signal.aborted) return pass.end;
+    const before = pass?.end;
+    const { signal } = work;
+    const { albumId, downloadDir: folder } = bound.binding;
+    const end = (async () => {
+      await before;
+      const answer = await originals.fetchAll({ albumId, folder, signal }).catch((error): PassEnd => {
+        console.error('[cloud-link] the download broke off:', error);
+        return { ok: false, message: transferFailureText(error) };
+      });
+      if (pass?.signal === signal) pass = null;
+      // Those that it didn't come to wait for the next one.
+      transfers.keep((item) => item.kind !== 'download' || !isUnfinished(item));
+      if (!signal.aborted && answer && !isClosed(answer)) {
+        news = { ...news, problem: answer.ok ? undefined : answer.message || NO_CONNECTION };
+      }
+      publish();
+      return answer;
+    })();
+    pass = { end, signal };
+    return end;
+  }
+
+  async function sync() {
+    if ((await identify()) === null) return;
+    void uploads.resume(userId!);
+    const fetched = link()?.enabled ? fetchOriginals() : null;
+    await readNews();
+    if ((await fetched)?.ok) await readNews();
+  }
+  const timer = setInterval(() => void sync(), SYNC_EVERY_MS);
+  timer.unref();
+
+  async function leave() {
+    const albumId = link()?.binding.albumId;
+    if (albumId === undefined) return;
+    await session.ask('presenceLeave', { args: { albumId }, timeoutMs: LEAVE_TIMEOUT_MS });
+  }
+
+  /** Of the album that was bound before, only the uploads go on. */
+  function forgetAlbum() {
+    void leave();
+    endWork();
+    news = NO_NEWS;
+    transfers.keep(({ kind }) => kind === 'upload');
+  }
+
+  return {
+    snapshot,
+    defaultFolder: folders.usual,
+
+    async bindAlbum(request: Omit<BindAlbumRequest, 'token'>): Promise<AuthResult<CloudLinkSnapshot>> {
+      const { albumId, albumName } = request;
+      const user = await identify();
+      const album = await session.ask('findAlbum', { args: { albumId } });
+      if (user === null || !album?.ok) return { ok: false, message: album?.message || NO_CONNECTION };
+      try {
+        const { folder, isNew } = await folders.choose(request);
+        const reset = isNew ? await session.ask('resetOriginals', { args: { albumId } }) : album;
+        if (user !== userId || !reset?.ok) return { ok: false, message: reset?.message || NO_CONNECTION };
+        const before = link();
+        const isSame = before?.binding.albumId === albumId && before.binding.downloadDir === folder;
+        if (!isSame) forgetAlbum();
+        stored.folders[albumId] = folder;
+        stored.links[user] = {
+          binding: { albumId, albumName, downloadDir: folder },
+          enabled: isSame && before.enabled,
+        };
+      } catch (error) {
+        return { ok: false, message: systemErrorText(error) ?? errorMessage(error) };
+      }
+      save();
+      publish();
+      void readNews();
+      return { ok: true, data: snapshot() };
+    },
+
+    unbindAlbum() {
+      if (userId !== null && link()) {
+        forgetAlbum();
+        delete stored.links[userId];
+        save();
+        publish();
+      }
+      return { data: snapshot() };
+    },
+
+    async setEnabled(enabled: boolean): Promise<AuthResult<CloudLinkSnapshot>> {
+      await identify();
+      const bound = link();
+      if (!bound) return NOT_BOUND;
+      if (bound.enabled !== enabled) {
+        bound.enabled = enabled;
+        save();
+        news = { ...news, problem: undefined };
+        if (enabled) void sync();
+        else endWork();
+        publish();
+      }
+      return { ok: true, data: snapshot() };
+    },
+
+    async pollNow(): Promise<AuthResult<CloudLinkSnapshot>> {
+      await identify();
+      if (!link()) return NOT_BOUND;
+      originals.forgetRefusal();
+      const end = await Promise.race([
+        fetchOriginals(),
+        sleep(POLL_ANSWER_MS, 'goes on' as const, { ref: false }),
+      ]);
+      if (end && end !== 'goes on' && !end.ok) return { ok: false, message: end.message || NO_CONNECTION };
+      await readNews();
+      return { ok: true, data: snapshot() };
+    },
+
+    /** All originals wait for this machine again. */
+    async resetCursor() {
+      const albumId = link()?.binding.albumId;
+      if (albumId !== undefined) await session.ask('resetOriginals', { args: { albumId } });
+    },
+
+    retry(itemId: string): AuthResult<CloudLinkSnapshot> {
+      if (!uploads.retry(itemId)) {
+        originals.forgetRefusal(itemId);
+        void fetchOriginals();
+      }
+      return { ok: true, data: snapshot() };
+    },
+
+    async upload(albumId: number, jobs: readonly CloudUploadJob[]): Promise<AuthResult<CloudUploadAnswer>> {
+      const user = await identify();
+      if (user === null) return { ok: false, message: NO_CONNECTION };
+      return { ok: true, data: await uploads.add(user, albumId, jobs) };
+    },
+
+    /** What is under way goes on at the next start. */
+    async close() {
+      clearInterval(timer);
+      endWork();
+      uploads.stop();
+      await Promise.all([leave(), saved()]);
+    },
+  };
+}

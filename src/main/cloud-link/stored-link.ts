@@ -1,0 +1,48 @@
+import { readFileSync } from 'node:fs';
+import type { CloudLinkBinding } from '#shared/cloud-link-types';
+import { isRecord } from '#shared/is-record';
+import { replaceFile } from '#shell/replace-file';
+import { inTurn } from '../file-turns';
+
+/** A finished photo on its way to an album. */
+export interface UploadJob {
+  id: string;
+  userId: number;
+  albumId: number;
+  localPath: string;
+  /** Whole: it names the photo in the album. */
+  originalFileName: string;
+}
+
+/** What the link with the albums keeps on this machine. Accounts and albums stand under their numbers. */
+export interface StoredLink {
+  /** Each account has its own; it rests while another one is signed in. */
+  links: Record<number, { binding: CloudLinkBinding; enabled: boolean }>;
+  /** An album keeps its folder, whatever it is called later. */
+  folders: Record<number, string>;
+  /** A restart goes on with them. */
+  uploads: UploadJob[];
+}
+
+export function openStoredLink(file: string) {
+  const stored: StoredLink = { links: {}, folders: {}, uploads: [] };
+  try {
+    const read: unknown = JSON.parse(readFileSync(file, 'utf8'));
+    if (isRecord(read)) Object.assign(stored, read);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
+      console.error('[cloud-link] the link begins anew:', error);
+    }
+  }
+  return {
+    stored,
+    save() {
+      const text = JSON.stringify(stored);
+      inTurn(file, () => replaceFile(file, text)).catch((error) =>
+        console.error('[cloud-link] the link was not saved:', error),
+      );
+    },
+    /** Settles when all that was saved is on the disk. */
+    saved: () => inTurn(file, async () => {}),
+  };
+}

@@ -1,0 +1,145 @@
+import { canonicalJpgName, photoNameKey, resolveUploadFileName } from '#shared/album-photo-names';
+import type { CloudTransferItem, CloudUploadAnswer } from '#shared/cloud-link-types';
+import { errorCode } from '#shared/error-message';
+import { extensionOf, fileNameOf } from '#shared/photo-files';
+import type { HeldSession } from '../auth/held-session';
+import type { AlbumService } from '../net/album-service';
+import { transferFailureText } from './failure-text';
+import type { UploadJob } from './stored-link';
+import type { TransferList } from './transfer-list';
+import { createTurns } from './turns';
+
+const AT_ONCE = 3;
+
+export interface UploadsOptions {
+  service: AlbumService;
+  session: HeldSession;
+  transfers: TransferList;
+  /** Those that still have to go up; kept through restarts by whoever owns the list. */
+  jobs: UploadJob[];
+  save(): void;
+  onSent(albumId: number, fileName: string): void;
+}
+
+/** A photo that is exported again takes the place of its own earlier job. */
+export const uploadId = (albumId: number, originalFileName: string) =>
+  `upload-${albumId}-${photoNameKey(originalFileName)}`;
+
+/** As the album's viewers read it. Files of other kinds than JPEG keep their own ending. */
+function finishedName({ localPath, originalFileName }: UploadJob): string {
+  const name = canonicalJpgName(resolveUploadFileName(localPath, originalFileName));
+  const extension = extensionOf(localPath);
+  return ['jpg', 'jpeg', ''].includes(extension) ? name : name.replace(/jpg$/, extension);
+}
+
+/** Sends finished photos back into their albums. */
+export function createUploads({ service, session, transfers, jobs, save, onSent }: UploadsOptions) {
+  const inTurn = createTurns(AT_ONCE);
+  const underWay = new Set<UploadJob>();
+  /** By photo: an older file of it must not arrive after the newer one. */
+  const lastOf = new Map<string, Promise<unknown>>();
+  let stopping = new AbortController();
+  /** Refused for good: only the user tries them again. */
+  const refused = new Map<string, UploadJob>();
+
+  const rowOf = ({ id, localPath, originalFileName }: UploadJob): CloudTransferItem => ({
+    id,
+    kind: 'upload',
+    fileName: originalFileName,
+    localPath,
+    status: 'queued',
+    progress: 0,
+  });
+
+  function forget(job: UploadJob) {
+    const index = jobs.indexOf(job);
+    if (index >= 0) jobs.splice(index, 1);
+    save();
+  }
+
+  /** True when the album has the photo. */
+  async function send(job: UploadJob): Promise<boolean> {
+    const row = rowOf(job);
+    const { albumId, localPath, originalFileName } = job;
+    // It has been exported anew meanwhile.
+    if (!jobs.includes(job)) return true;
+    const { signal } = stopping;
+    try {
+      transfers.put({ ...row, status: 'running' });
+      const answer = await session.run((token) =>
+        service.upload(
+          'uploadFinished',
+          { token, file: localPath, args: { albumId, originalFileName, fileName: finishedName(job) } },
+          { signal, onProgress: (done, total) => transfers.progress(row, done / total) },
+        ),
+      );
+      // Its account goes on with it when it is signed in again.
+      if (!answer || answer.unauthorized) return false;
+      if (!answer.ok) return refuse(job, answer.message || '上传失败');
+      forget(job);
+      transfers.put({ ...row, status: 'success', progress: 1 });
+      onSent(albumId, originalFileName);
+      return true;
+    } catch (error) {
+      if (signal.aborted) return false;
+      console.error(`[cloud-link] ${originalFileName}:`, error);
+      if (errorCode(error) === 'ENOENT') return refuse(job, '找不到要上传的文件');
+      transfers.put({ ...row, status: 'failed', error: transferFailureText(error) });
+      return false;
+    }
+  }
+
+  function refuse(job: UploadJob, error: string): false {
+    transfers.put({ ...rowOf(job), status: 'failed', error });
+    refused.set(job.id, job);
+    forget(job);
+    return false;
+  }
+
+  async function run(job: UploadJob): Promise<boolean> {
+    const before = lastOf.get(job.id);
+    underWay.add(job);
+    transfers.put(rowOf(job));
+    const work = (async () => {
+      await before;
+      return inTurn(() => send(job));
+    })().finally(() => underWay.delete(job));
+    lastOf.set(job.id, work);
+    return work;
+  }
+
+  async function runAll(list: readonly UploadJob[]): Promise<CloudUploadAnswer> {
+    const results = await Promise.all(list.map(run));
+    const succeeded = results.filter(Boolean).length;
+    return { succeeded, failed: results.length - succeeded };
+  }
+
+  return {
+    add(userId: number, albumId: number, photos: readonly { localPath: string; originalFileName: string }[]) {
+      const added = photos.map(({ localPath, originalFileName }): UploadJob => {
+        const name = fileNameOf(originalFileName || localPath);
+        return { id: uploadId(albumId, name), userId, albumId, localPath, originalFileName: name };
+      });
+      const ids = new Set(added.map(({ id }) => id));
+      jobs.splice(0, jobs.length, ...jobs.filter(({ id }) => !ids.has(id)), ...added);
+      save();
+      return runAll(added);
+    },
+    /** What the account has left to send. */
+    resume: (userId: number) => runAll(jobs.filter((job) => job.userId === userId && !underWay.has(job))),
+    /** False when there is no such upload. */
+    retry(id: string): boolean {
+      const job = refused.get(id) ?? jobs.find((each) => each.id === id);
+      if (!job) return false;
+      if (refused.delete(id)) jobs.push(job);
+      save();
+      if (!underWay.has(job)) void run(job);
+      return true;
+    },
+    /** What is under way waits for the next session. */
+    stop() {
+      stopping.abort();
+      stopping = new AbortController();
+    },
+  };
+}

@@ -1,0 +1,38 @@
+import type { IncomingMessage } from 'node:http';
+import { open } from 'node:fs/promises';
+
+/** Half the work of many small ones. */
+export const BLOCK_BYTES = 1024 * 1024;
+
+/** Writes the answer behind the first bytes of the file, which are there already. Answers the file's size. */
+export async function saveAnswer(
+  answer: IncomingMessage,
+  file: string,
+  start: number,
+  onProgress?: (bytesDone: number) => void,
+): Promise<number> {
+  const handle = await open(file, start > 0 ? 'a' : 'w');
+  try {
+    let size = start;
+    let waiting: Buffer[] = [];
+    let waitingBytes = 0;
+    const write = async () => {
+      await handle.writeFile(Buffer.concat(waiting, waitingBytes));
+      size += waitingBytes;
+      waiting = [];
+      waitingBytes = 0;
+      onProgress?.(size);
+    };
+    for await (const chunk of answer as AsyncIterable<Buffer>) {
+      waiting.push(chunk);
+      waitingBytes += chunk.length;
+      if (waitingBytes >= BLOCK_BYTES) await write();
+    }
+    await write();
+    // Only what lies on the disk counts as saved.
+    await handle.sync();
+    return size;
+  } finally {
+    await handle.close();
+  }
+}

@@ -1,0 +1,4 @@
+import { serveTasks } from '../worker-process';
+import { transferTasks } from './transfer-tasks';
+
+serveTasks(transferTasks);
