@@ -26,7 +26,7 @@ export const drag: Benchmark = {
   },
 };
 
-async function dragExposure(window: Window): Promise<number[]> {
+export async function dragExposure(window: Window): Promise<number[]> {
   const { x, y, width, height } = await window.findSlider('曝光');
   await window.evaluate(`(() => {
     window.times = [];

@@ -1,3 +1,4 @@
+import { album } from './album';
 import { canvas } from './canvas';
 import { decode } from './decode';
 import { drag } from './drag';
@@ -24,6 +25,7 @@ const benchmarks: Benchmark[] = [
   drag,
   canvas,
   exportBatch,
+  album,
 ];
 
 /** Runs those whose name contains one of the given words, or all. */

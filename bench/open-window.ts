@@ -69,6 +69,7 @@ export async function openWindow(shoot = takeOnePhoto) {
   }
 
   return {
+    dataDir: app.dataDir,
     evaluate,
     find,
     findSlider,
