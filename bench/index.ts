@@ -1,5 +1,6 @@
 import { album } from './album';
 import { canvas } from './canvas';
+import { culling } from './culling';
 import { decode } from './decode';
 import { drag } from './drag';
 import { exportBatch } from './export';
@@ -9,7 +10,9 @@ import { grade } from './grade';
 import { library } from './library';
 import { printTable, type Benchmark } from './measure';
 import { open } from './open';
+import { people } from './people';
 import { render } from './render';
+import { reshape } from './reshape';
 import { setUp } from './set-up';
 
 /** In the order of the table: from the start of the application to the finished files. */
@@ -17,13 +20,16 @@ const benchmarks: Benchmark[] = [
   setUp,
   library,
   gallery,
+  culling,
   decode,
   open,
   filmStrip,
   grade,
   render,
+  reshape,
   drag,
   canvas,
+  people,
   exportBatch,
   album,
 ];

@@ -10,7 +10,7 @@ export interface Benchmark {
 
 export interface Row {
   what: string;
-  unit: 'ms' | 'MiB';
+  unit: 'ms' | 'MiB' | 'KB';
   values: number[];
   /** Which figure the goal speaks of. */
   goal?: { at: 'median' | 'p95' | 'max'; value: number };
@@ -34,4 +34,11 @@ export function printTable(subjects: readonly { title: string; rows: readonly Ro
       print(`  ${what}`, [...shown, `${count}`], told);
     }
   }
+}
+
+/** Of memory, from the third quarter to the last one. Medians, since each photo's frames come and go. */
+export function growthOf(samples: number[]) {
+  const quarter = Math.floor(samples.length / 4);
+  const medianOf = (part: number[]) => summarizeDurations(part).p50;
+  return medianOf(samples.slice(-quarter)) - medianOf(samples.slice(-2 * quarter, -quarter));
 }

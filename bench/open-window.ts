@@ -70,6 +70,10 @@ export async function openWindow(shoot = takeOnePhoto) {
 
   return {
     dataDir: app.dataDir,
+    /** Of the main process. */
+    pid: app.process.pid!,
+    /** Where the photos are. */
+    folder,
     evaluate,
     find,
     findSlider,

@@ -2,10 +2,12 @@ import type { AffineMap } from '#shared/affine-map';
 import type { DecodedPreview, RawSourceMeta } from '#shared/decode-types';
 import type { RawDenoiseMode, RawWbMode } from '#shared/editor-types';
 import type { ColorGradeOptions, FramePlacement } from '#shared/color-grade-types';
+import type { ColorRangeMask, LinearMask, LuminanceRangeMask, RadialMask } from '#shared/local-adjustment';
 import type { LightCorrection } from '#shared/light-correction';
 import type { MattePlane } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import type { BackgroundBlend, ProcessParams } from '#shared/process-params';
+import type { Rect } from '#shared/rect';
 
 /** The edit that leaves a picture as it is; a new record each time. */
 export function defaultProcessParams(): ProcessParams;
@@ -45,11 +47,26 @@ export interface GradeLook {
   personMask?: MattePlane;
 }
 
+/** Where a local layer acts. One of its sources says it. */
+export interface LayerMask {
+  /** 0..1: how much of the layer shows where the mask is full. */
+  opacity: number;
+  /** Over the whole photo. */
+  plane?: MattePlane;
+  /** It acts where the plane doesn't. */
+  inverted?: boolean;
+  gradient?: LinearMask | RadialMask;
+  /** One byte for each pixel of the frame itself. */
+  pixels?: Uint8Array;
+}
+
 export interface ColorGradeBundleOptions
   extends FrameWorkOptions, Pick<ColorGradeOptions, 'placement' | 'photoToBuffer'> {
   look?: GradeLook;
   /** Keeps moves of the hue bands away from what was bright before the grade. */
   avoidBright?: boolean;
+  /** Mixes the grade in where the mask says; all else stays as it was. */
+  layer?: LayerMask;
 }
 
 /**
@@ -90,7 +107,47 @@ export interface WarpField {
   rows: number;
   /** For each vertex x and y, in fractions of the whole photo. Between vertices they go over evenly. */
   offsets: Float32Array;
+  /**
+   * Makes it a layer, which is bent by itself and blended over the frame: for each vertex how much of it shows, and
+   * how much the place is its own where layers overlap. All fields of a call are layers, or none is.
+   */
+  blend?: Float32Array;
 }
+
+/** Streaks about a point of the frame, in its pixels. */
+export interface RadialBlur {
+  /** Along the rays from the point, not along circles. */
+  zoom: boolean;
+  x: number;
+  y: number;
+  /** From one end of a streak to the other: radians, or the logarithm of the distances' ratio. */
+  span: number;
+}
+
+/** Answers the buffer given if the blur has no span. */
+export function blurRadially(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  blur: RadialBlur,
+  options?: FrameWorkOptions,
+): Promise<Float32Array>;
+export function blurRadially(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  blur: RadialBlur,
+  options: AtOnce,
+): Float32Array;
+
+/** Mixes an adjusted frame in where the mask says, in linear light. `into` may be either frame. */
+export function mixLayer(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  adjusted: Float32Array,
+  options: PhotoWorkOptions & { layer: LayerMask },
+): Promise<Float32Array>;
 
 /**
  * Bends a frame where the fields lie, and copies it elsewhere: their borders should lie still. Where fields overlap,
@@ -142,6 +199,43 @@ export function correctionBetween(
   mask?: MattePlane,
 ): Promise<LightCorrection>;
 
+/** One face as a face tool looks at it. All places but the area are in the patch's cells. */
+export interface FacePatch {
+  /** Whole pixels of the frame. */
+  area: Rect;
+  /** At most one for each pixel. */
+  columns: number;
+  rows: number;
+  /** Where there is skin; it covers the whole photo. */
+  skin: MattePlane;
+  /** The face's width. */
+  face: number;
+  /**
+   * Lines that stay as they are: x and y of both ends, how far from it nothing changes, and from where on all does.
+   */
+  marks: Float32Array;
+  /** What lies below each eye, as an ellipse: x, y, its half axes, and the cosine and sine of the first one's angle. */
+  eyes: Float32Array;
+}
+export type FaceTool = 'shine' | 'darkCircles' | 'neck';
+
+/** What a face tool changes in a whole photo, patch by patch. */
+export function findFaceLight(
+  tool: FaceTool,
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  patches: readonly FacePatch[],
+): Promise<LightCorrection[]>;
+export function findFaceLight(
+  tool: FaceTool,
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  patches: readonly FacePatch[],
+  options: AtOnce,
+): LightCorrection[];
+
 export interface SkinTone {
   /** 0..1, like `rosy`. */
   whiten: number;
@@ -158,6 +252,34 @@ export function toneSkin(
   tone: SkinTone,
   options?: PhotoWorkOptions,
 ): Promise<Float32Array>;
+
+/** Garments in a whole photo, as the search for folds looks at them. */
+export interface ClothPatch {
+  /** Whole pixels of the frame. */
+  area: Rect;
+  /** At most one for each pixel. */
+  columns: number;
+  rows: number;
+  cloth: MattePlane;
+  /** How wide the folds are, in cells: what is finer than the first or broader than the second stays. */
+  finest: number;
+  broadest: number;
+}
+
+/** What smooths the folds in it. */
+export function findClothFolds(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  patch: ClothPatch,
+): Promise<LightCorrection>;
+export function findClothFolds(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  patch: ClothPatch,
+  options: AtOnce,
+): LightCorrection;
 
 /**
  * What happens behind people and in the sky, in this order; what is left out stays. Strengths go from 0 to 1, colours
@@ -218,6 +340,43 @@ export function quantizeRgba<Bytes extends Uint8ClampedArray | Uint8Array>(
   rgb: Float32Array,
   bytes: Bytes,
 ): Promise<Bytes>;
+
+/** Fills a byte for each pixel of the frame, 255 for those that the range means. */
+export function maskRange<Mask extends Uint8Array>(
+  rgb: Float32Array,
+  mask: Mask,
+  range: ColorRangeMask | LuminanceRangeMask,
+): Promise<Mask>;
+export function maskRange<Mask extends Uint8Array>(
+  rgb: Float32Array,
+  mask: Mask,
+  range: ColorRangeMask | LuminanceRangeMask,
+  options: { atOnce: true },
+): Mask;
+
+export interface StrokeLine {
+  /** Fractions of the photo, two for each point. */
+  points: Float32Array;
+  count: number;
+  /** Of the photo's shorter edge. */
+  radius: number;
+  erase: boolean;
+}
+
+/** Draws brush strokes over whatever the plane held, one after the other. It stands for the whole photo. */
+export function drawStrokes(
+  strokes: readonly StrokeLine[],
+  plane: Float32Array,
+  width: number,
+  height: number,
+): Promise<Float32Array>;
+export function drawStrokes(
+  strokes: readonly StrokeLine[],
+  plane: Float32Array,
+  width: number,
+  height: number,
+  options: { atOnce: true },
+): Float32Array;
 
 /** A smaller frame, each of its pixels the mean of the area it covers; at once, in a few milliseconds. */
 export function shrinkFrame(

@@ -36,6 +36,33 @@ export const correctionBetween = async (before, after, width, height, mask) => (
   area: { left: 0, top: 0, right: 1, bottom: 1 },
 });
 
+/** From the cells that the engine filled, which lie in whole pixels of a frame. */
+const correctionOf = (data, { area, columns, rows }, width, height) => ({
+  data,
+  ...{ range: CORRECTION_RANGE, width: columns, height: rows },
+  area: {
+    ...{ left: area.x / width, top: area.y / height },
+    ...{ right: (area.x + area.width) / width, bottom: (area.y + area.height) / height },
+  },
+});
+
+export function findFaceLight(tool, rgb, width, height, patches, { atOnce = false } = {}) {
+  const corrections = (cells) =>
+    patches.map((patch, index) => correctionOf(cells[index], patch, width, height));
+  const cells = engine.findFaceLight(tool, rgb, width, height, patches, atOnce);
+  return atOnce ? corrections(cells) : Promise.resolve(cells).then(corrections);
+}
+
+export function findClothFolds(rgb, width, height, patch, { atOnce = false } = {}) {
+  const correction = (cells) => correctionOf(cells, patch, width, height);
+  const cells = engine.findClothFolds(rgb, width, height, patch, atOnce);
+  return atOnce ? correction(cells) : cells.then(correction);
+}
+
+export const maskRange = (rgb, mask, range, { atOnce } = {}) => engine.maskRange(rgb, mask, range, atOnce);
+export const drawStrokes = (strokes, plane, width, height, { atOnce } = {}) =>
+  engine.drawStrokes(strokes, plane, width, height, atOnce);
+
 /** An operation from one frame to another, `edit` saying what to do with it. */
 const frameOperation =
   (operation) =>
@@ -49,6 +76,8 @@ export const distortLens = frameOperation(engine.distortLens);
 export const changeBackground = frameOperation(engine.changeBackground);
 export const correctLight = frameOperation(engine.correctLight);
 export const toneSkin = frameOperation(engine.toneSkin);
+export const blurRadially = frameOperation(engine.blurRadially);
+export const mixLayer = frameOperation(engine.mixLayer);
 export const warpFrame = frameOperation(engine.warpFrame);
 
 /** Runs an operation with a flag that the engine reads between blocks of rows; the signal sets it. */

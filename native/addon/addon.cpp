@@ -15,6 +15,7 @@
 #include "photo_files.h"
 #include "pixels.h"
 #include "quantize.h"
+#include "radial_blur.h"
 #include "shrink.h"
 #include "skin_tone.h"
 
@@ -105,8 +106,10 @@ Napi::Value processColorGradeBundle(const Napi::CallbackInfo& info) {
   const bool avoidBright = call.options.Get("avoidBright").ToBoolean();
   Grade grade = setUpGrade({params, call.placement, look, avoidBright});
   if (grade.empty()) return call.rgb;
+  const LayerMask layer =
+      readLayerMask(call.options.Get("layer"), call.options.Get("photoToBuffer"), call.width, call.height);
   return call.start([&](float* graded) {
-    return gradePasses(std::move(grade), call.rgb.Data(), graded, call.width, call.height, call.placement);
+    return gradePasses(std::move(grade), call.rgb.Data(), graded, call.width, call.height, call.placement, layer);
   });
 }
 
@@ -161,6 +164,68 @@ Napi::Value correctionBetween(const Napi::CallbackInfo& info) {
     if (value.IsObject()) request.held.push_back(Napi::Persistent(value.As<Napi::Object>()));
   }
   return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
+}
+
+/** (rgb, width, height, blur, options, cancelled?) → the frame with its streaks, or the promise of it. */
+Napi::Value blurRadially(const Napi::CallbackInfo& info) {
+  const FrameCall call(info);
+  const auto record = info[3].ToObject();
+  const RadialBlur blur{record.Get("zoom").ToBoolean(), record.Get("x").ToNumber(), record.Get("y").ToNumber(),
+                        record.Get("span").ToNumber()};
+  if (!(blur.span > 0)) return call.rgb;
+  return call.start(
+      [&](float* blurred) { return radialBlurPasses(call.rgb.Data(), blurred, call.width, call.height, blur); });
+}
+
+/** (rgb, width, height, adjusted, options, cancelled?) → the mixed frame or the promise of it. */
+Napi::Value mixLayer(const Napi::CallbackInfo& info) {
+  const FrameCall call(info);
+  const Napi::Float32Array adjusted = readPixels(info[3], call.width, call.height);
+  const LayerMask layer =
+      readLayerMask(call.options.Get("layer"), call.options.Get("photoToBuffer"), call.width, call.height);
+  if (!layer) return adjusted;
+  return call.start(
+      [&](float* mixed) {
+        return std::vector{mixLayerPass(call.rgb.Data(), adjusted.Data(), mixed, call.width, call.height, layer)};
+      },
+      true);
+}
+
+/** Answers the cells once the pass has filled them, or the promise of that. */
+Napi::Value fillCells(const Napi::Value& cells, const Pass& pass, std::initializer_list<Napi::Value> inputs, bool atOnce) {
+  if (atOnce) {
+    for (int block = 0; block < pass.blocks; block++) pass.run(block);
+    return cells;
+  }
+  Jobs::Request request{{pass}, [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+  request.held.push_back(Napi::Persistent(cells.As<Napi::Object>()));
+  for (const Napi::Value& input : inputs) request.held.push_back(Napi::Persistent(input.As<Napi::Object>()));
+  return cells.Env().GetInstanceData<Jobs>()->start(cells.Env(), std::move(request));
+}
+
+/** (tool, rgb, width, height, patches, at once?) → the cells of each patch, or the promise of them. */
+Napi::Value findFaceLight(const Napi::CallbackInfo& info) {
+  const std::string name = info[0].ToString();
+  const FaceTool tool = name == "shine"         ? FaceTool::shine
+                        : name == "darkCircles" ? FaceTool::darkCircles
+                                                : FaceTool::neck;
+  const int width = info[2].ToNumber(), height = info[3].ToNumber();
+  const Napi::Float32Array rgb = readPixels(info[1], width, height);
+  Napi::Array cells = Napi::Array::New(info.Env());
+  std::vector<FacePatch> patches = readFacePatches(info[4], width, height, cells);
+  if (patches.empty()) return cells;
+  return fillCells(cells, faceLightPass(tool, rgb.Data(), width, std::move(patches)), {rgb, info[4]},
+                   info[5].ToBoolean());
+}
+
+/** (rgb, width, height, patch, at once?) → the correction's cells or the promise of them. */
+Napi::Value findClothFolds(const Napi::CallbackInfo& info) {
+  const int width = info[1].ToNumber(), height = info[2].ToNumber();
+  const Napi::Float32Array rgb = readPixels(info[0], width, height);
+  ClothPatch patch = readClothPatch(info[3].ToObject(), width, height);
+  Napi::Int8Array cells = Napi::Int8Array::New(info.Env(), size_t(patch.columns) * patch.rows);
+  patch.cells = cells.Data();
+  return fillCells(cells, clothFoldsPass(rgb.Data(), width, patch), {rgb, info[3]}, info[4].ToBoolean());
 }
 
 /** (rgb, width, height, fields, options, cancelled?) → the warped pixels or the promise of them. */
@@ -243,6 +308,26 @@ Napi::Value quantizeRgba(const Napi::CallbackInfo& info) {
   return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
 }
 
+/** (rgb, mask, range, at once?) → the mask, one byte a pixel, or the promise of it. */
+Napi::Value maskRange(const Napi::CallbackInfo& info) {
+  const auto rgb = info[0].As<Napi::Float32Array>();
+  auto mask = info[1].As<Napi::Uint8Array>();
+  if (rgb.ElementLength() != 3 * mask.ElementLength()) throw Napi::TypeError::New(info.Env(), "A pixel has one byte");
+  const Pass pass = rangePass(rgb.Data(), mask.Data(), mask.ElementLength(), readRange(info[2].ToObject()));
+  return fillCells(mask, pass, {rgb}, info[3].ToBoolean());
+}
+
+/** (strokes, plane, width, height, at once?) → the plane or the promise of it, drawn. */
+Napi::Value drawStrokes(const Napi::CallbackInfo& info) {
+  auto plane = info[1].As<Napi::Float32Array>();
+  const int width = info[2].ToNumber(), height = info[3].ToNumber();
+  if (width < 1 || height < 1 || plane.ElementLength() != size_t(width) * height) {
+    throw Napi::TypeError::New(info.Env(), "A cell has one number");
+  }
+  const Pass pass = strokesPass(readStrokes(info[0], width, height), plane.Data(), width, height);
+  return fillCells(plane, pass, {info[0]}, info[4].ToBoolean());
+}
+
 Napi::Float32Array smallerFrame(const Napi::CallbackInfo& info, int width, int height) {
   const int newWidth = info[3].ToNumber(), newHeight = info[4].ToNumber();
   if (newWidth < 1 || newHeight < 1 || newWidth > width || newHeight > height) {
@@ -301,10 +386,16 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("toneSkin", toneSkin);
   add("correctLight", correctLight);
   add("correctionBetween", correctionBetween);
+  add("findFaceLight", findFaceLight);
+  add("blurRadially", blurRadially);
+  add("mixLayer", mixLayer);
   add("warpFrame", warpFrame);
+  add("findClothFolds", findClothFolds);
   add("changeBackground", changeBackground);
   add("framePicture", framePicture);
   add("quantizeRgba", quantizeRgba);
+  add("maskRange", maskRange);
+  add("drawStrokes", drawStrokes);
   add("shrinkFrame", shrinkFrame);
   add("shrinkPicture", shrinkPicture);
   add("measureDetail", measureDetail);

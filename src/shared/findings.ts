@@ -2,7 +2,15 @@ import type { BodyPoseGeom } from './body-pose';
 import type { FaceBox } from './face-box';
 import type { FaceGeom } from './face-geom';
 import type { LightCorrection } from './light-correction';
-import type { Backdrop, ClothingMatte, MattePlane, PersonParts, SkinAlphaGridLike } from './matte-types';
+import type {
+  Backdrop,
+  ClickableThings,
+  ClothFolds,
+  ClothingMatte,
+  MattePlane,
+  PersonParts,
+  SkinAlphaGridLike,
+} from './matte-types';
 import type { FaceReshapePersonGroup } from './process-params';
 
 /**
@@ -26,9 +34,17 @@ export interface FindingKinds {
   bareSkin: SkinAlphaGridLike;
   /** What evens it. */
   skinRetouch: LightCorrection;
+  /** What takes these away, face by face. */
+  shine: readonly LightCorrection[];
+  darkCircles: readonly LightCorrection[];
+  neckLines: readonly LightCorrection[];
   /** What the page takes for skin, where the model for people is missing. */
   skinByColour: SkinAlphaGridLike;
   clothing: ClothingMatte;
+  /** What can be chosen by a click. */
+  things: ClickableThings;
+  /** What smooths the folds in garments, the fine and the coarse ones. */
+  clothFolds: ClothFolds;
   /** What lies behind people, as a whole. */
   backdrop: Backdrop;
 }

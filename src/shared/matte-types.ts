@@ -1,4 +1,5 @@
 import type { RawDecodeOptions } from './editor-types';
+import type { LightCorrection } from './light-correction';
 import type { RgbFrame } from './pixel-frames';
 
 /** A soft mask over a whole frame: values 0..1, row by row, in a size of its own. */
@@ -25,6 +26,8 @@ export interface ClothingMatte {
   source: 'schp' | 'person-skin-fallback';
 }
 
+export type ClothFolds = Readonly<Record<'fine' | 'coarse', LightCorrection>>;
+
 /** A photo's background, small: what the tools for it replace its parts by. */
 export interface Backdrop {
   /** Without anything in it, people least of all. */
@@ -40,4 +43,20 @@ export interface MatteCacheKeyInput extends Required<RawDecodeOptions> {
   height: number;
   /** The file's modification time in ms, ":", its size in bytes. */
   fileTag: string;
+}
+
+/** How a frame lies on the canvas of the model for selections. */
+export interface SamLetterbox {
+  scale: number;
+  newW: number;
+  newH: number;
+  origW: number;
+  origH: number;
+}
+
+/** What the model for selections has read in a photo: a click then finds its thing at once. */
+export interface ClickableThings {
+  embeddings: Float32Array;
+  embeddingDims: number[];
+  letterbox: SamLetterbox;
 }

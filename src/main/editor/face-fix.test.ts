@@ -1,7 +1,7 @@
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import type { FaceGeom } from '#shared/face-geom';
 import { applyEdit } from './stages/apply-edit';
-import { buildFacialFeatureMask } from './face-fix';
+import { applyFaceFix, buildFacialFeatureMask } from './face-fix';
 import { withoutFeatures } from './findings/bare-skin';
 
 type Place = [x: number, y: number];
@@ -70,4 +70,61 @@ test('whitening lightens skin, and neither the eyes of a face in full view nor o
     expect(change(64, 19)).toBeGreaterThan(10);
     expect(Math.abs(change(74, 51))).toBeLessThan(2);
   }
+});
+
+describe('face fix', () => {
+  const SIZE = 300;
+  const SKIN = [0.6, 0.45, 0.35];
+  const face = faceWith({
+    ...{ 33: [0.38, 0.4], 133: [0.47, 0.4], 159: [0.425, 0.38], 145: [0.425, 0.42] },
+    ...{ 263: [0.62, 0.4], 362: [0.53, 0.4], 386: [0.575, 0.38], 374: [0.575, 0.42] },
+    ...{ 61: [0.42, 0.65], 291: [0.58, 0.65], 98: [0.46, 0.55], 327: [0.54, 0.55] },
+    ...{ 10: [0.5, 0.2], 152: [0.5, 0.85], 234: [0.3, 0.5], 454: [0.7, 0.5] },
+  });
+  const skin = { data: new Float32Array(60 * 60).fill(1), width: 60, height: 60 };
+  const withDisc = (around: number[], colour: number[], x: number, y: number, radius: number) =>
+    Float32Array.from({ length: 3 * SIZE * SIZE }, (_, i) => {
+      const [column, row] = [Math.floor(i / 3) % SIZE, Math.floor(i / 3 / SIZE)];
+      return (Math.hypot(column - x, row - y) < radius ? colour : around)[i % 3];
+    });
+  const colourAt = (rgb: Float32Array, x: number, y: number) => [
+    ...rgb.subarray(3 * (SIZE * y + x)).subarray(0, 3),
+  ];
+  const fix = (rgb: Float32Array, deoil: number, darkCircle: number, faces = [face]) =>
+    applyFaceFix(rgb, SIZE, SIZE, skin, faces, deoil, darkCircle);
+
+  test('shine goes, and all else stays', () => {
+    const shining = withDisc(SKIN, [1, 0.98, 0.95], 210, 160, 20);
+    const given = shining.slice();
+    const fixed = fix(shining, 1, 1);
+    expect(shining).toEqual(given);
+    expect(colourAt(fixed, 210, 160)[1]).toBeLessThan(0.9);
+    for (const [x, y] of [
+      [90, 80],
+      [5, 5],
+    ])
+      expect(colourAt(fixed, x, y)).toEqual(colourAt(shining, x, y).map((value) => expect.closeTo(value, 4)));
+    const eye = withDisc(SKIN, [1, 0.98, 0.95], 172, 120, 10);
+    expect(colourAt(fix(eye, 1, 0), 172, 120)).toEqual(
+      [1, 0.98, 0.95].map((value) => expect.closeTo(value, 4)),
+    );
+  });
+
+  test('dark circles get lighter, and come close to the skin around them', () => {
+    const tired = withDisc([0.75, 0.62, 0.55], [0.6, 0.46, 0.44], 128, 132, 10);
+    const fixed = fix(tired, 0, 1);
+    const [red, green] = colourAt(fixed, 128, 132);
+    expect(red).toBeGreaterThan(0.68);
+    expect(green).toBeLessThan(0.62);
+    expect(colourAt(fixed, 200, 250)).toEqual([0.75, 0.62, 0.55].map((value) => expect.closeTo(value, 4)));
+    const rim = withDisc([0.75, 0.62, 0.55], [0.22, 0.16, 0.18], 128, 132, 10);
+    expect(colourAt(fix(rim, 0, 1), 128, 132)[1]).toBeGreaterThanOrEqual(0.16 - 1e-5);
+  });
+
+  test('without work or a face, the frame comes back itself', () => {
+    const frame = withDisc(SKIN, SKIN, 0, 0, 0);
+    expect(fix(frame, 0, 0)).toBe(frame);
+    expect(fix(frame, 1, 1, [])).toBe(frame);
+    expect(fix(frame, 1, 1, [faceWith({}, [0.5, 0.5], 100)])).toBe(frame);
+  });
 });

@@ -1,6 +1,10 @@
+import { correctLight, findFaceLight, type FacePatch, type FaceTool } from '#pellux-native';
+import { clamp } from '#shared/clamp';
 import { faceLandmarkCount, type FaceGeom } from '#shared/face-geom';
-import type { Size } from '#shared/rect';
+import type { SkinAlphaGridLike } from '#shared/matte-types';
+import type { Point, Size } from '#shared/rect';
 import { between, distance, keepOff, meshPoints, type Feature } from './findings/face-features';
+import { sketchOfMesh, type FaceSketch } from './findings/face-sketch';
 
 const L_EYE_OUT = 33;
 const L_EYE_IN = 133;
@@ -50,4 +54,122 @@ function featuresOf(face: FaceGeom, grid: Size): Feature[] {
     { path: at(MOUTH_L, MOUTH_R), reach: 0.6 * eyeWidth },
     ...at(NOSE_ALA_L, NOSE_ALA_R).map((wing) => ({ path: [wing], reach: 0.3 * eyeWidth })),
   ];
+}
+
+/** Larger faces are looked at in this size. */
+const INFER_EDGE = 512;
+/** Of the face's longer side. */
+const MARGIN = 0.08;
+
+/** Takes shine and dark circles off the faces of one frame, or answers the very buffer given. */
+export function applyFaceFix(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  skin: SkinAlphaGridLike,
+  faces: readonly FaceGeom[],
+  deoil: number,
+  darkCircle: number,
+): Float32Array {
+  const frame = { rgb, width, height };
+  const sketches = faces.filter(hasMesh).map((face) => sketchOfMesh(face, frame));
+  if (sketches.length === 0 || skin.data.length === 0) return rgb;
+  const find = (tool: FaceTool, strength: number) =>
+    strength > 0
+      ? findFaceLight(tool, rgb, width, height, facePatches(tool, sketches, skin, frame), { atOnce: true })
+      : [];
+  const shares = [
+    ...find('shine', deoil).map((correction) => ({ correction, strength: deoil })),
+    ...find('darkCircles', darkCircle).map((correction) => ({ correction, strength: darkCircle })),
+  ];
+  return correctLight(rgb, width, height, shares, { atOnce: true });
+}
+
+/** What each tool looks at: the face itself, or the neck below it. */
+export function facePatches(
+  tool: FaceTool,
+  faces: readonly FaceSketch[],
+  skin: SkinAlphaGridLike,
+  frame: Size,
+): FacePatch[] {
+  return faces.flatMap((face) => {
+    const bounds = tool === 'neck' ? boundsOfNeck(face) : boundsOfFace(face);
+    const x = clamp(Math.floor(bounds.left), 0, frame.width);
+    const y = clamp(Math.floor(bounds.top), 0, frame.height);
+    const area = {
+      ...{ x, y },
+      width: clamp(Math.ceil(bounds.right), x, frame.width) - x,
+      height: clamp(Math.ceil(bounds.bottom), y, frame.height) - y,
+    };
+    if (area.width < 8 || area.height < 8) return [];
+    const scale = Math.min(1, INFER_EDGE / Math.max(area.width, area.height));
+    const columns = Math.round(area.width * scale);
+    const rows = Math.round(area.height * scale);
+    const cell = (point: Point) => [(point.x - x) * scale, (point.y - y) * scale];
+    return {
+      ...{ area, columns, rows, skin, face: face.width * scale },
+      marks: Float32Array.from(
+        [...marksOf(tool, face), ...marksOfOthers(tool, face, faces)].flatMap(([from, to, core, reach]) => [
+          ...cell(from),
+          ...cell(to),
+          core * scale,
+          reach * scale,
+        ]),
+      ),
+      eyes: Float32Array.from(
+        face.eyes.flatMap(({ outer, inner, below }) => {
+          const eye = distance(outer, inner);
+          const [u, v] = [(inner.x - outer.x) / eye, (inner.y - outer.y) / eye];
+          const middle = between(outer, inner);
+          // From the line between its corners down the face, whichever way that is turned.
+          const lid = (below.y - middle.y) * u - (below.x - middle.x) * v;
+          const depth = lid + Math.sign(lid) * 0.22 * eye;
+          const centre = { x: middle.x - v * depth, y: middle.y + u * depth };
+          return [...cell(centre), 0.68 * eye * scale, 0.4 * eye * scale, u, v];
+        }),
+      ),
+    };
+  });
+}
+
+type Mark = [from: Point, to: Point, core: number, reach: number];
+
+function marksOf(tool: FaceTool, { eyes, mouth, nostrils, width }: FaceSketch): Mark[] {
+  if (tool === 'neck') return [];
+  const eyeWidth = Math.max(...eyes.map(({ outer, inner }) => distance(outer, inner)));
+  // Dark circles begin at the very lid.
+  const [core, reach] = tool === 'shine' ? [0.25, 0.5] : [0.12, 0.24];
+  const mouthWidth = distance(...mouth);
+  return [
+    ...eyes.map(({ outer, inner }): Mark => [outer, inner, core * eyeWidth, reach * eyeWidth]),
+    [...mouth, 0.2 * mouthWidth, 0.4 * mouthWidth],
+    ...nostrils.map((wing): Mark => [wing, wing, 0.025 * width, 0.07 * width]),
+  ];
+}
+
+/** Each place is changed for one face alone. */
+const marksOfOthers = (tool: FaceTool, face: FaceSketch, faces: readonly FaceSketch[]) =>
+  faces
+    .filter((other) => other !== face)
+    .map((other): Mark => {
+      const { left, top, right, bottom } = tool === 'neck' ? boundsOfNeck(other) : other;
+      const centre = { x: (left + right) / 2, y: (top + bottom) / 2 };
+      return [centre, centre, 0.4 * other.width, 0.7 * other.width];
+    });
+
+function boundsOfFace({ left, top, right, bottom }: FaceSketch) {
+  const margin = MARGIN * Math.max(right - left, bottom - top);
+  return { left: left - margin, top: top - margin, right: right + margin, bottom: bottom + margin };
+}
+
+/** A square that begins at the jaw, on whichever side of the face that lies. */
+function boundsOfNeck({ chin, eyes, width }: FaceSketch) {
+  const brow = between(between(eyes[0].outer, eyes[0].inner), between(eyes[1].outer, eyes[1].inner));
+  const length = distance(brow, chin) || 1;
+  const centre = between(brow, chin, 1 + (0.45 * width) / length);
+  const half = 0.8 * width;
+  return {
+    ...{ left: centre.x - half, right: centre.x + half },
+    ...{ top: centre.y - half, bottom: centre.y + half },
+  };
 }

@@ -1,3 +1,24 @@
-import { withoutModel } from './stage';
+import { correctLight } from '#pellux-native';
+import { inPlace, withoutSkin, type Stage } from './stage';
 
-export const faceFixStage = withoutModel(() => ['美颜未生效：遮罩不可用']);
+export const faceFixStage: Stage = {
+  reach: () => 0,
+  async run(frame, params, context) {
+    const { shine, darkCircles, neckLines } = context.findings;
+    const tools = [
+      [params.deoilStrength, shine],
+      [params.darkCircleStrength, darkCircles],
+      [params.neckSmoothStrength, neckLines],
+    ] as const;
+    const wanted = tools.filter(([strength = 0]) => strength > 0);
+    const shares = wanted.flatMap(([strength = 0, corrections]) =>
+      (corrections ?? []).map((correction) => ({ correction, strength })),
+    );
+    const { rgb, width, height } = frame;
+    const missing = wanted.find(([, corrections]) => corrections === undefined);
+    return {
+      rgb: await correctLight(rgb, width, height, shares, inPlace(frame, context)),
+      ...(missing && withoutSkin(context.findings, undefined)),
+    };
+  },
+};

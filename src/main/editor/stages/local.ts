@@ -1,3 +1,63 @@
-import { withoutModel } from './stage';
+import type { Findings } from '#shared/findings';
+import {
+  workingLocalLayers,
+  type LocalAdjustmentLayer,
+  type LocalGradeParams,
+} from '#shared/local-adjustment';
+import type { Size } from '#shared/rect';
+import { findingsForMasks } from '#shared/local-mask-needs';
+import type { LocalMaskSources } from '#shared/local-mask-types';
+import { selectedThings } from '../findings/things';
+import { applyLocalAdjustments, photoSize } from '../local-adjust';
+import { radialBlurReach } from '../radial-blur';
+import { localMaskSources } from '../mask-context-builder';
+import type { Stage } from './stage';
 
-export const localStage = withoutModel(() => ['局部调整未生效：遮罩不可用']);
+/** Those look 32 pixels around; a layer sees what the ones before it have done there. */
+const LOOKING_AROUND: readonly (keyof LocalGradeParams)[] = [
+  'highlights',
+  'shadows',
+  'texture',
+  'clarity',
+  'dehaze',
+];
+
+function layerReach(layer: LocalAdjustmentLayer, frame: Size): number {
+  const { params, radialBlurAmount, radialBlurMode } = layer;
+  const streak = radialBlurReach(radialBlurAmount, radialBlurMode, Math.hypot(frame.width, frame.height));
+  return streak + (LOOKING_AROUND.some((key) => params[key] !== 0) ? 32 : 0);
+}
+
+/** Not that the photo is without it, which has been looked for. */
+const lacksSource = (layer: LocalAdjustmentLayer, findings: Findings, { artifacts }: LocalMaskSources) =>
+  findingsForMasks([layer]).some((name) => findings[name] === undefined) ||
+  (layer.samPoints !== undefined && !artifacts?.[layer.maskArtifactId!]);
+
+export const localStage: Stage = {
+  reach(params, { placement, photoToBuffer }) {
+    const frame = placement
+      ? { width: placement.frameWidth, height: placement.frameHeight }
+      : photoSize(photoToBuffer);
+    return workingLocalLayers(params).reduce((sum, layer) => sum + layerReach(layer, frame), 0);
+  },
+  async run({ rgb, width, height }, params, context) {
+    const { findings, carry, photoToBuffer, placement, signal, background, takeSpare, giveBack } = context;
+    const layers = workingLocalLayers(params);
+    const selections = findings.things ? await selectedThings(findings.things, layers) : {};
+    const masks = localMaskSources(findings, carry, selections);
+    const adjusted = await applyLocalAdjustments(rgb, width, height, {
+      layers,
+      masks,
+      photoToBuffer,
+      placement,
+      signal,
+      background,
+      takeSpare,
+      giveBack,
+    });
+    const lacked = layers
+      .filter((layer) => lacksSource(layer, findings, masks))
+      .map(({ name }) => `局部调整「${name}」未生效：遮罩不可用`);
+    return { rgb: adjusted, ...(lacked.length > 0 && { lacked }) };
+  },
+};

@@ -1,3 +1,4 @@
+import { ref, watch, type Ref } from 'vue';
 import { errorMessage } from '#shared/error-message';
 import type { MessageFromVision, MessageToVision, VisionTasks } from './vision-tasks';
 
@@ -9,10 +10,14 @@ export type RunVision<Tasks extends VisionTasks> = <Name extends keyof Tasks & s
 
 /**
  * The vision models hold up the thread that they run on: they have a worker, which hands its tasks to `serveVision`.
- * It starts with the first task. After a crash the next one starts it anew.
+ * It starts with the first task. After a crash the next one starts it anew. It rests while `isPaused`.
  */
-export function createVisionWorker<Tasks extends VisionTasks>(start: () => Worker): RunVision<Tasks> {
+export function createVisionWorker<Tasks extends VisionTasks>(
+  start: () => Worker,
+  isPaused: Readonly<Ref<boolean>> = ref(false),
+): RunVision<Tasks> {
   let worker: Worker | null = null;
+  watch(isPaused, (pause) => worker?.postMessage({ pause } satisfies MessageToVision), { flush: 'sync' });
   let lastId = 0;
   const waiting = new Map<number, { resolve(result: never): void; reject(reason: Error): void }>();
 
@@ -35,6 +40,7 @@ export function createVisionWorker<Tasks extends VisionTasks>(start: () => Worke
       for (const { reject } of waiting.values()) reject(new Error(message || 'the vision worker has ended'));
       waiting.clear();
     };
+    tell({ pause: isPaused.value });
     return opened;
   }
 

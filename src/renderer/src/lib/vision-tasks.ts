@@ -8,7 +8,8 @@ export type VisionTasks = Record<string, (...args: never[]) => unknown>;
 export type MessageToVision =
   | { id: number; task: string; args: unknown[] }
   | { file: string; blob: Blob }
-  | { file: string; error: string };
+  | { file: string; error: string }
+  | { pause: boolean };
 export type MessageFromVision =
   { id: number; result: unknown } | { id: number; error: string } | { file: string };
 
@@ -20,8 +21,27 @@ interface Wanted {
 }
 const wanted = new Map<string, Wanted>();
 
+/** What to call when the page has no more need for the machine. */
+let goOn: (() => void)[] = [];
+let isPaused = false;
+
+function pause(now: boolean) {
+  isPaused = now;
+  if (now) return;
+  for (const next of goOn) next();
+  goOn = [];
+}
+
+/** Each look shares the machine's graphics with the page's frames: between two of them the hand has its turn. */
+async function giveWay() {
+  // Only then is heard what the page has said meanwhile.
+  await new Promise((resolve) => setTimeout(resolve));
+  if (isPaused) await new Promise<void>((resolve) => goOn.push(resolve));
+}
+
 export function serveVision(tasks: VisionTasks) {
   addEventListener('message', async ({ data }: MessageEvent<MessageToVision>) => {
+    if ('pause' in data) return pause(data.pause);
     if ('file' in data) {
       const { resolve, reject } = wanted.get(data.file)!;
       if ('blob' in data) resolve(data.blob);
@@ -48,22 +68,32 @@ function fetchFile(file: string): Promise<Blob> {
 interface Model {
   close(): void;
 }
-interface Runtime {
-  wasmLoaderPath: string;
-  wasmBinaryPath: string;
+type Files = Record<'wasmLoaderPath' | 'wasmBinaryPath', string>;
+
+/** What the runtime looks for before it starts. */
+interface RuntimeGlobals {
+  ModuleFactory?: unknown;
+  Module?: {
+    instantiateWasm(
+      imports: WebAssembly.Imports,
+      done: (instance: WebAssembly.Instance, program: WebAssembly.Module) => void,
+    ): object;
+  };
 }
 
-/** Its script and its program, for all models. */
-let runtimeFiles: Promise<Blob[]> | null = null;
+/** Its script and its program, for all models: compiling them takes longer than any model. */
+let runtime: Promise<{ factory: unknown; program: WebAssembly.Module }> | null = null;
 
-function fetchRuntime(): Promise<Blob[]> {
-  runtimeFiles ??= Promise.all(
-    ['js', 'wasm'].map((type) => fetchFile(`wasm/vision_wasm_module_internal.${type}`)),
-  ).catch((error) => {
-    runtimeFiles = null;
-    throw error;
-  });
-  return runtimeFiles;
+async function loadRuntime() {
+  const files = ['js', 'wasm'].map((type) => fetchFile(`wasm/vision_wasm_module_internal.${type}`));
+  const [script, program] = await Promise.all(files);
+  const address = URL.createObjectURL(script);
+  try {
+    const { default: factory } = (await import(/* @vite-ignore */ address)) as { default: unknown };
+    return { factory, program: await WebAssembly.compile(await program.arrayBuffer()) };
+  } finally {
+    URL.revokeObjectURL(address);
+  }
 }
 
 /** The runtime puts itself together in global variables: models load one after the other. */
@@ -75,31 +105,35 @@ let lastLoad: Promise<unknown> = Promise.resolve();
  */
 export function visionModel<Loaded extends Model, Seen>(
   file: string,
-  create: (runtime: Runtime, modelAssetBuffer: Uint8Array) => Promise<Loaded>,
+  create: (files: Files, modelAssetBuffer: Uint8Array) => Promise<Loaded>,
   look: (model: Loaded, picture: OffscreenCanvas) => Seen,
 ): (picture: OffscreenCanvas) => Promise<Seen> {
   let loading: Promise<Loaded> | null = null;
 
   async function load(): Promise<Loaded> {
-    const [bytes, runtime] = await Promise.all([
+    runtime ??= loadRuntime();
+    runtime.catch(() => (runtime = null));
+    const [bytes, { factory, program }] = await Promise.all([
       fetchFile(`models/${file}`).then((blob) => blob.arrayBuffer()),
-      fetchRuntime(),
+      runtime,
     ]).catch(tellUser('MODEL_MISSING'));
-    // A module runs once for each address, and each model needs a runtime of its own.
-    const [wasmLoaderPath, wasmBinaryPath] = runtime.map((blob) => URL.createObjectURL(blob));
-    try {
-      const model = await create({ wasmLoaderPath, wasmBinaryPath }, new Uint8Array(bytes)).catch(
-        tellUser('MODEL_LOAD_FAILED'),
-      );
-      // The first look takes many times as long as the next one.
-      const nothing = new OffscreenCanvas(256, 256);
-      nothing.getContext('2d');
-      look(model, nothing);
-      return model;
-    } finally {
-      URL.revokeObjectURL(wasmLoaderPath);
-      URL.revokeObjectURL(wasmBinaryPath);
-    }
+    await giveWay();
+    const globals = globalThis as RuntimeGlobals;
+    globals.ModuleFactory = factory;
+    globals.Module = {
+      instantiateWasm(imports, done) {
+        void WebAssembly.instantiate(program, imports).then((instance) => done(instance, program));
+        return {};
+      },
+    };
+    const inHand = { wasmLoaderPath: '', wasmBinaryPath: '' };
+    const model = await create(inHand, new Uint8Array(bytes)).catch(tellUser('MODEL_LOAD_FAILED'));
+    await giveWay();
+    // The first look takes many times as long as the next one.
+    const nothing = new OffscreenCanvas(256, 256);
+    nothing.getContext('2d');
+    look(model, nothing);
+    return model;
   }
 
   /** The user reads a few words, the log the reason. */
@@ -115,7 +149,9 @@ export function visionModel<Loaded extends Model, Seen>(
     }
     const mine = loading;
     try {
-      return look(await mine, picture);
+      const model = await mine;
+      await giveWay();
+      return look(model, picture);
     } catch (error) {
       if (loading === mine) loading = null;
       void mine.then((model) => model.close()).catch(() => {});

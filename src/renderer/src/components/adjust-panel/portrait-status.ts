@@ -10,3 +10,10 @@ export function skinStatus({ skinAlphaStatus, skinAlphaError }: Editor): string 
   if (skinAlphaStatus === 'empty') return '未在照片中检测到人像，全身美白/红润暂不生效。';
   return skinAlphaStatus === 'error' ? failed('人像检测失败', skinAlphaError) : null;
 }
+
+export function faceStatus(editor: Editor): string | null {
+  const { faceGeomsStatus, faceGeomsError } = editor;
+  if (faceGeomsStatus === 'running') return '正在检测人脸…';
+  if (faceGeomsStatus === 'empty') return '未在照片中检测到人脸，修瑕暂不生效。';
+  return faceGeomsStatus === 'error' ? failed('人脸检测失败', faceGeomsError) : skinStatus(editor);
+}

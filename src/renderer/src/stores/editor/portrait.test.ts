@@ -100,6 +100,19 @@ test('a slider set before they were found takes effect by itself', async () => {
   expect([renders.length, told.filter(({ what }) => what === 'skin').length]).toEqual([before + 1, 1]);
 });
 
+test('a hand at work has the machine to itself: the search waits for it', async () => {
+  const { editor, pass, open, originals } = await startPortraits();
+  const { handGoesFirst } = await import('../../lib/busy-hand');
+  await open(a);
+  handGoesFirst.value = true;
+  void editor.ensureFaceGeoms();
+  await pass(2000);
+  expect([originals(), vision.asked]).toEqual([0, []]);
+  handGoesFirst.value = false;
+  await pass(1000);
+  expect(editor.faceGeomsStatus).toBe('ready');
+});
+
 test('what is found in one photo never shows in the next', async () => {
   const { editor, pass, open, told, ensureAll, statuses, files } = await startPortraits();
   await open(a);

@@ -4,6 +4,7 @@ import type { FindingName } from '#shared/findings';
 import { originalPreviewMissIsFailure } from '#shared/original-preview-policy';
 import { isOvertaken } from '#shared/preview-session-types';
 import { neededFindings } from '#shared/stages';
+import { handRests } from '../../lib/busy-hand';
 import { computeFaceGeoms, keepFaceNumbers } from '../../lib/face-landmarks';
 import { failureText } from '../../lib/failure-text';
 import { computeBodyPoseGeom } from '../../lib/pose-landmarks';
@@ -47,7 +48,7 @@ const faceGeoms = {
     await ensureAutoFaceGroupTags();
     if (!current()) return;
     chooseFaceToReshape();
-    void prefetchHairMatteBestEffort();
+    void handRests().then(() => (current() ? prefetchHairMatteBestEffort() : undefined));
   },
 } satisfies Detector<FaceGeom[]>;
 
@@ -142,6 +143,8 @@ async function detect<Found>(detector: Detector<Found>) {
   if (!state.photo) return;
   const { name } = detector;
   const samePhoto = sameNavigation();
+  await handRests();
+  if (!samePhoto()) return;
   await loadOriginalPreview();
   if (!samePhoto() || state[`${name}Status`] === 'running') return;
   const photo = state.originalPreviewImageData;

@@ -1,0 +1,196 @@
+#include "face_light.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "grid.h"
+#include "light.h"
+#include "srgb.h"
+
+namespace pellux {
+
+namespace {
+
+using Colours = std::array<Grid, 3>;
+
+/** What the tools work with: the patch in linear light, and how far each cell is to be changed. */
+struct Sight {
+  Colours light;
+  Grid weight;
+};
+
+Sight look(const FacePatch& patch, const float* rgb, int frameWidth) {
+  const Grid empty(patch.columns, patch.rows);
+  Sight sight{{empty, empty, empty}, empty};
+  const double across = double(patch.width) / patch.columns, down = double(patch.height) / patch.rows;
+  for (int row = 0; row < patch.rows; row++) {
+    const int top = patch.y + int(row * down), bottom = std::max(top + 1, patch.y + int((row + 1) * down));
+    for (int column = 0; column < patch.columns; column++) {
+      const int left = patch.x + int(column * across), right = std::max(left + 1, patch.x + int((column + 1) * across));
+      float sums[3] = {};
+      for (int y = top; y < bottom; y++) {
+        const float* pixel = rgb + 3 * (size_t(y) * frameWidth + left);
+        for (int x = left; x < right; x++, pixel += 3) {
+          for (int c = 0; c < 3; c++) sums[c] += pixel[c];
+        }
+      }
+      const float share = 1 / float((bottom - top) * (right - left));
+      for (int c = 0; c < 3; c++) sight.light[c].row(row)[column] = linearFromSrgb(sums[c] * share);
+    }
+  }
+
+  PhotoPlane skin = patch.skin;
+  const AffineMap& map = patch.skin.toCells;
+  skin.toCells = {map.a * across, map.b * across, map.c * down, map.d * down,
+                  map.a * patch.x + map.c * patch.y + map.e, map.b * patch.x + map.d * patch.y + map.f};
+  for (int row = 0; row < patch.rows; row++) {
+    float* const weight = sight.weight.row(row);
+    skin.read(0, row, patch.columns, weight);
+    // Nothing ends abruptly at the patch's border.
+    const float down = 2 * (float(row) + 0.5f) / float(patch.rows) - 1;
+    for (int column = 0; column < patch.columns; column++) {
+      const float across = 2 * (float(column) + 0.5f) / float(patch.columns) - 1;
+      weight[column] *= 1 - smoothStep(0.55f, 1, across * across * across * across + down * down * down * down);
+    }
+    for (const FacePatch::Mark& mark : patch.marks) {
+      const float x = mark.x2 - mark.x1, y = mark.y2 - mark.y1, length = larger(x * x + y * y, 1e-6f);
+      const float v = float(row) + 0.5f - mark.y1;
+      if (std::min(v, v - y) > mark.reach || std::max(v, v - y) < -mark.reach) continue;
+      for (int column = 0; column < patch.columns; column++) {
+        const float u = float(column) + 0.5f - mark.x1;
+        const float along = limited((u * x + v * y) / length, 0, 1);
+        const float awayX = u - along * x, awayY = v - along * y;
+        weight[column] *= smoothStep(mark.core, mark.reach, std::sqrt(awayX * awayX + awayY * awayY));
+      }
+    }
+  }
+  return sight;
+}
+
+Grid luminanceOf(const Colours& light) {
+  Grid result = light[0];
+  for (size_t i = 0; i < result.values.size(); i++) {
+    result.values[i] = luminance(light[0].values[i], light[1].values[i], light[2].values[i]);
+  }
+  return result;
+}
+
+Colours blurredWithin(const Colours& light, const Grid& weights, float radius) {
+  return {blurredWithin(light[0], weights, radius), blurredWithin(light[1], weights, radius),
+          blurredWithin(light[2], weights, radius)};
+}
+
+/** Keeps black from being many stops below nearly black. */
+constexpr float toe = 0.002f;
+float stopsBetween(float from, float to) { return fastLog2((larger(to, 0) + toe) / (larger(from, 0) + toe)); }
+
+void store(const FacePatch& patch, size_t cell, int channel, float stops) {
+  patch.cells[3 * cell + channel] = int8_t(std::lround(limited(stops, -1, 1) * 127));
+}
+
+/** The mask is coarse: hair, cloth and shadows that reach into it are much darker than the skin around them. */
+void dropWhatIsNoSkin(Sight& sight, float face) {
+  const Grid luma = luminanceOf(sight.light), level = blurredWithin(luma, sight.weight, 0.3f * face);
+  for (size_t i = 0; i < luma.values.size(); i++) {
+    sight.weight.values[i] *= smoothStep(-1.7f, -0.9f, stopsBetween(level.values[i], luma.values[i]));
+  }
+}
+
+/**
+ * Shine is white light that the skin throws back as it came, on top of its own colour. Where it makes the skin lighter
+ * than that around it, most of it goes, and the colour comes back. Pores keep their contrast.
+ */
+void findShine(const FacePatch& patch, const Sight& sight) {
+  /** Stops above the level that are the face's own shape, and how much of the rest stays. */
+  constexpr float shape = 0.1f, left = 0.3f;
+  const float wide = 0.24f * patch.face;
+  const Grid luma = luminanceOf(sight.light), rough = blurredWithin(luma, sight.weight, wide);
+  Grid dull = sight.weight;
+  for (size_t i = 0; i < dull.values.size(); i++) {
+    dull.values[i] *= 1 - 0.98f * smoothStep(0.15f, 0.5f, stopsBetween(rough.values[i], luma.values[i]));
+  }
+  const Colours level = blurredWithin(sight.light, dull, wide);
+  const Colours seen = blurredWithin(sight.light, sight.weight, 0.01f * patch.face);
+  for (size_t i = 0; i < luma.values.size(); i++) {
+    const auto lumaOf = [i](const Colours& of) {
+      return luminance(of[0].values[i], of[1].values[i], of[2].values[i]);
+    };
+    const float levelLuma = lumaOf(level), seenLuma = lumaOf(seen), above = stopsBetween(levelLuma, seenLuma);
+    // White light is as blue as it is red, and skin never is. In a picture without colour, all that is light counts.
+    const float ownShare = (level[0].values[i] - level[2].values[i]) / larger(levelLuma, toe);
+    const float colour = (seen[0].values[i] - seen[2].values[i]) / larger(seenLuma, toe);
+    const float white = ownShare > 0.1f ? smoothStep(0.04f, 0.3f, 1 - colour / ownShare) : 1;
+    const float less = larger(above - shape, 0) * (1 - left) * white;
+    const float ownColour = 0.8f * smoothStep(0, 0.4f, less);
+    for (int c = 0; c < 3; c++) {
+      const float toLevel = stopsBetween(seen[c].values[i], level[c].values[i]) + above;
+      store(patch, i, c, sight.weight.values[i] * (ownColour * toLevel - less));
+    }
+  }
+}
+
+/** The skin under an eye comes closer to that around it, in light and in colour, and never gets darker. */
+void findDarkCircles(const FacePatch& patch, const Sight& sight) {
+  /** How much of the difference goes: without any, a face looks flat. */
+  constexpr float most = 0.8f;
+  Grid below(patch.columns, patch.rows), around = sight.weight;
+  float eye = 1;
+  for (const FacePatch::Ellipse& ellipse : patch.eyes) {
+    eye = std::max(eye, ellipse.radiusX);
+    for (int row = 0; row < patch.rows; row++) {
+      for (int column = 0; column < patch.columns; column++) {
+        const float x = float(column) + 0.5f - ellipse.x, y = float(row) + 0.5f - ellipse.y;
+        const float u = (x * ellipse.cosine + y * ellipse.sine) / ellipse.radiusX;
+        const float v = (y * ellipse.cosine - x * ellipse.sine) / ellipse.radiusY;
+        const float away = std::sqrt(u * u + v * v);
+        float& inside = below.row(row)[column];
+        inside = larger(inside, 1 - smoothStep(0.35f, 1, away));
+        // The tone comes from the cheek, not from the lid.
+        around.row(row)[column] *= smoothStep(0.8f, 1.1f, away) * (away < 2.5f && v < 0 ? 0.05f : 1);
+      }
+    }
+  }
+  const Colours tone = blurredWithin(sight.light, around, 0.9f * eye);
+  const Colours seen = blurredWithin(sight.light, sight.weight, 0.06f * eye);
+  for (size_t i = 0; i < below.values.size(); i++) {
+    const float share = most * below.values[i] * sight.weight.values[i];
+    const float lift = stopsBetween(luminance(seen[0].values[i], seen[1].values[i], seen[2].values[i]),
+                                    luminance(tone[0].values[i], tone[1].values[i], tone[2].values[i]));
+    // What is much darker is a lash, the rim of glasses or hair.
+    const float shade = smoothStep(0, 0.08f, lift) * (1 - smoothStep(1, 1.8f, lift));
+    for (int c = 0; c < 3; c++) {
+      const float change = larger(stopsBetween(seen[c].values[i], tone[c].values[i]), 0);
+      store(patch, i, c, share * shade * change);
+    }
+  }
+}
+
+/** Lines are narrower than the neck's own shape and wider than its pores; what is much darker is no line. */
+void findNeckLines(const FacePatch& patch, const Sight& sight) {
+  Grid stops = luminanceOf(sight.light);
+  for (float& value : stops.values) value = fastLog2(larger(value, 0) + toe);
+  const Grid fine = blurredWithin(stops, sight.weight, 0.012f * patch.face);
+  const Grid shape = blurredWithin(stops, sight.weight, 0.11f * patch.face);
+  for (size_t i = 0; i < stops.values.size(); i++) {
+    const float change = shape.values[i] - fine.values[i], size = std::abs(change);
+    const float share = sight.weight.values[i] * (change > 0 ? 0.9f : 0.6f) * (1 - smoothStep(0.35f, 0.9f, size));
+    for (int c = 0; c < 3; c++) store(patch, i, c, share * change);
+  }
+}
+
+}  // namespace
+
+Pass faceLightPass(FaceTool tool, const float* rgb, int width, std::vector<FacePatch> patches) {
+  const int count = int(patches.size());
+  return {count, [=, patches = std::move(patches)](int index) {
+            const FacePatch& patch = patches[index];
+            Sight sight = look(patch, rgb, width);
+            dropWhatIsNoSkin(sight, patch.face);
+            if (tool == FaceTool::shine) findShine(patch, sight);
+            else if (tool == FaceTool::darkCircles) findDarkCircles(patch, sight);
+            else findNeckLines(patch, sight);
+          }};
+}
+
+}  // namespace pellux

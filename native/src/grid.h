@@ -1,0 +1,26 @@
+#pragma once
+#include <cstddef>
+#include <vector>
+
+namespace pellux {
+
+/** One number for each cell of a small picture. */
+struct Grid {
+  int width = 0, height = 0;
+  std::vector<float> values{};
+
+  Grid(int w, int h, float value = 0) : width(w), height(h), values(size_t(w) * h, value) {}
+  float* row(int y) { return values.data() + size_t(y) * width; }
+  const float* row(int y) const { return values.data() + size_t(y) * width; }
+};
+
+/** The mean around each cell, the nearest counting most. It costs the same for every radius; beyond the edge lies 0. */
+Grid blurred(const Grid&, float radius);
+
+/**
+ * The same of those cells alone that have a weight, each as far as it has: what has none is filled in from around.
+ * Where there is nothing near, it answers the value itself.
+ */
+Grid blurredWithin(const Grid& values, const Grid& weights, float radius);
+
+}  // namespace pellux

@@ -1,0 +1,69 @@
+import { findFaceLight, type FaceTool } from '#pellux-native';
+import { FACE_OVAL } from '#shared/face-geom';
+import type { Findings } from '#shared/findings';
+import type { LightCorrection } from '#shared/light-correction';
+import type { SkinAlphaGridLike } from '#shared/matte-types';
+import type { RgbFrame } from '#shared/pixel-frames';
+import { facePatches, hasMesh } from '../face-fix';
+import { boxesWithoutMesh, keepOff, meshPoints, type Feature } from './face-features';
+import { sketchOfBox, sketchOfMesh } from './face-sketch';
+import type { Finder } from './finders';
+
+async function find(
+  tool: FaceTool,
+  photo: RgbFrame,
+  skin: SkinAlphaGridLike | null | undefined,
+  { faces, faceBoxes }: Findings,
+): Promise<readonly LightCorrection[] | null> {
+  if (skin === undefined) throw new Error('skin is not known');
+  const meshes = (faces ?? []).filter(hasMesh);
+  const sketches = [
+    ...meshes.map((face) => sketchOfMesh(face, photo)),
+    ...boxesWithoutMesh(faceBoxes ?? [], meshes).flatMap((box) => sketchOfBox(box, photo) ?? []),
+  ];
+  if (!skin || sketches.length === 0) return null;
+  const { rgb, width, height } = photo;
+  return findFaceLight(tool, rgb, width, height, facePatches(tool, sketches, skin, photo));
+}
+
+export const shine: Finder<'shine'> = {
+  from: ['bareSkin', 'faces', 'faceBoxes'],
+  // A white collar looks like shine.
+  find: (photo, known) => find('shine', photo, known.bareSkin && onFaces(known.bareSkin, known), known),
+};
+
+export const darkCircles: Finder<'darkCircles'> = {
+  // Without the features of a face, all that lies around its eyes would be missing.
+  from: ['skin', 'faces', 'faceBoxes'],
+  find: (photo, known) => find('darkCircles', photo, known.skin, known),
+};
+
+export const neckLines: Finder<'neckLines'> = {
+  from: ['bareSkin', 'faces', 'faceBoxes'],
+  find: (photo, known) => find('neck', photo, known.bareSkin && withoutFaces(known.bareSkin, known), known),
+};
+
+function onFaces(skin: SkinAlphaGridLike, known: Findings): SkinAlphaGridLike {
+  const others = withoutFaces(skin, known);
+  return { ...skin, data: skin.data.map((value, cell) => value - others.data[cell]) };
+}
+
+function withoutFaces({ data, width, height }: SkinAlphaGridLike, { faces, faceBoxes }: Findings) {
+  const size = { width, height };
+  const meshes = (faces ?? []).filter(hasMesh);
+  const outlines = [
+    ...meshes.map((face): Feature => ({
+      path: meshPoints(face, size, FACE_OVAL),
+      closed: true,
+      reach: 0.08 * face.width * width,
+    })),
+    ...boxesWithoutMesh(faceBoxes ?? [], meshes).map(({ left, top, right, bottom }): Feature => {
+      const [x, y] = [((left + right) / 2) * width, ((top + bottom) / 2) * height];
+      const reach = ((right - left) / 2) * width;
+      return { path: [{ x, y }], core: 0.9 * reach, reach: 1.15 * reach };
+    }),
+  ];
+  const neck = data.slice();
+  keepOff(neck, size, outlines);
+  return { data: neck, ...size };
+}

@@ -1,0 +1,192 @@
+import {
+  blurRadially,
+  defaultProcessParams,
+  maskRange,
+  mixLayer,
+  type FrameWorkOptions,
+  type LayerMask,
+} from '#pellux-native';
+import { mapPoint, scaling, type AffineMap } from '#shared/affine-map';
+import type { FramePlacement } from '#shared/color-grade-types';
+import { UNIT } from '#shared/displayed-frame';
+import { drawMask } from '#shared/drawn-mask';
+import type { FaceGeom } from '#shared/face-geom';
+import {
+  isLocalLayerEffectIdentity,
+  LOCAL_GRADE_KEYS,
+  type LocalAdjustmentLayer,
+  type LocalGradeParams,
+  type LocalMaskProviderId,
+} from '#shared/local-adjustment';
+import type { LocalMaskSources } from '#shared/local-mask-types';
+import type { MattePlane } from '#shared/matte-types';
+import type { ProcessParams } from '#shared/process-params';
+import type { Point, Size } from '#shared/rect';
+import { applyColorGrade } from './apply-color-grade';
+import { invertMask, resolveProviderMask } from './local-mask';
+import { brushPlane } from './manual-masks';
+import { maskCentroidNorm, radialBlurAt } from './radial-blur';
+
+/** One layer's grade over the edit that changes nothing: all else of the photo's edit has been done. */
+export function buildLocalGradeParams(identity: ProcessParams, grade: LocalGradeParams): ProcessParams {
+  return {
+    ...identity,
+    ...Object.fromEntries(LOCAL_GRADE_KEYS.map((key) => [key, grade[key]])),
+    styleLutPath: null,
+    styleLutIntensity: 0,
+    skinWhitenStrength: 0,
+    localAdjustments: [],
+  };
+}
+
+interface LocalAdjustments extends Omit<FrameWorkOptions, 'into'> {
+  layers: readonly LocalAdjustmentLayer[];
+  masks: LocalMaskSources;
+  identityParams?: ProcessParams;
+  /** From fractions of the whole photo to the frame's pixels. Without it the frame shows the whole photo. */
+  photoToBuffer?: AffineMap;
+  placement?: FramePlacement;
+  takeSpare?(frame: Float32Array): Float32Array | undefined;
+  giveBack?(frame: Float32Array): void;
+}
+
+/** The layers in their order, each on the result of the one before. One without its mask changes nothing. */
+export async function applyLocalAdjustments(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  {
+    layers,
+    masks,
+    identityParams = defaultProcessParams(),
+    takeSpare,
+    giveBack,
+    ...options
+  }: LocalAdjustments,
+): Promise<Float32Array> {
+  const { photoToBuffer = scaling(UNIT, { width, height }) } = options;
+  const photo = photoSize(photoToBuffer);
+  // All of them first: ranges are read from the frame as it comes, whose memory may be needed for a later layer.
+  const working = layers.filter((layer) => layer.enabled && !isLocalLayerEffectIdentity(layer));
+  const found = await Promise.all(working.map((layer) => layerMask(layer, masks, rgb, photo)));
+
+  let current = rgb;
+  let spare: Float32Array | undefined;
+  for (const [index, { params, radialBlurAmount, radialBlurMode }] of working.entries()) {
+    const layer = found[index];
+    if (!layer) continue;
+    const before = current;
+    const grade = (mask?: LayerMask) =>
+      applyColorGrade(before, width, height, buildLocalGradeParams(identityParams, params), {
+        ...options,
+        photoToBuffer,
+        layer: mask,
+        into: spare ?? takeSpare?.(before),
+      });
+    if (radialBlurAmount > 0) {
+      const centre = maskCentre(layer, photoToBuffer, { width, height });
+      const blur = radialBlurAt(radialBlurAmount, radialBlurMode, centre);
+      const graded = (await grade()).rgb;
+      const blurred = await blurRadially(graded, width, height, blur, options);
+      current = await mixLayer(before, width, height, blurred, {
+        ...options,
+        photoToBuffer,
+        layer,
+        into: blurred,
+      });
+      if (graded !== before) giveBack?.(graded);
+    } else current = (await grade(layer)).rgb;
+    spare = before === rgb ? undefined : before;
+  }
+  if (spare) giveBack?.(spare);
+  return current;
+}
+
+/** Fine enough for the middle of a gradient. */
+const GRADIENT_CELLS = 256;
+
+/**
+ * The middle of the whole mask, in the frame's pixels: streaks turn about the same place of the photo on the screen,
+ * in a crop and on a tile. Of a range, only what the frame shows is known.
+ */
+function maskCentre(mask: LayerMask, photoToBuffer: AffineMap, frame: Size): Point {
+  const { plane, inverted, gradient, pixels } = mask;
+  if (pixels) return middleOf(pixels, frame, frame);
+  if (plane) {
+    const data = inverted ? invertMask(plane.data) : plane.data;
+    return mapPoint(photoToBuffer, middleOf(data, plane, UNIT));
+  }
+  const { width, height } = sizeWithin(photoSize(photoToBuffer), GRADIENT_CELLS);
+  const drawn = { width, height, pixels: new Uint8Array(width * height) };
+  drawMask(drawn, gradient!);
+  return mapPoint(photoToBuffer, middleOf(drawn.pixels, drawn, UNIT));
+}
+
+function middleOf(mask: ArrayLike<number>, { width, height }: Size, shown: Size): Point {
+  const { x, y } = maskCentroidNorm(mask, width, height);
+  const place = (share: number, cells: number) => (share * (cells - 1) + 0.5) / cells;
+  return { x: place(x, width) * shown.width, y: place(y, height) * shown.height };
+}
+
+/** In the frame's pixels. */
+export const photoSize = ({ a, b, c, d }: AffineMap): Size => ({
+  width: Math.hypot(a, b),
+  height: Math.hypot(c, d),
+});
+
+const sizeWithin = ({ width, height }: Size, longEdge: number): Size => {
+  const scale = longEdge / Math.max(width, height);
+  return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
+};
+
+/** As the engine takes it. The photo's size is that in the frame's pixels. */
+async function layerMask(
+  { providerId, opacity, manualMask, maskArtifactId }: LocalAdjustmentLayer,
+  masks: LocalMaskSources,
+  rgb: Float32Array,
+  photo: Size,
+): Promise<LayerMask | null> {
+  if (manualMask?.kind === 'brush') return { opacity, plane: await brushPlane(manualMask, photo) };
+  if (manualMask?.kind === 'linear' || manualMask?.kind === 'radial')
+    return { opacity, gradient: manualMask };
+  if (manualMask)
+    return { opacity, pixels: await maskRange(rgb, new Uint8Array(rgb.length / 3), manualMask) };
+  const chosen = maskArtifactId && masks.artifacts?.[maskArtifactId];
+  const plane = chosen || providerPlane(providerId, masks, photo);
+  return plane && { opacity, plane, inverted: providerId === 'background' };
+}
+
+function providerPlane(
+  providerId: LocalMaskProviderId,
+  masks: LocalMaskSources,
+  photo: Size,
+): MattePlane | null {
+  if (providerId === 'subject' || providerId === 'background') return masks.personMask;
+  if (providerId === 'sky') return masks.skyMatte;
+  return providerId === 'all-skin' ? masks.skinAlpha : facePlane(providerId, masks, photo);
+}
+
+/** Fine enough for the lips of a face in a group. */
+const FACE_PLANE_LONG_EDGE = 2048;
+
+/** By the faces, with the skin that they were made of. */
+const facePlanes = new WeakMap<
+  readonly FaceGeom[],
+  Map<LocalMaskProviderId, { skin: MattePlane['data'] | undefined; plane: MattePlane | null }>
+>();
+
+function facePlane(providerId: LocalMaskProviderId, masks: LocalMaskSources, photo: Size): MattePlane | null {
+  const { faceGeoms, skinAlpha } = masks;
+  if (!faceGeoms) return null;
+  let known = facePlanes.get(faceGeoms);
+  if (!known) facePlanes.set(faceGeoms, (known = new Map()));
+  const skin = skinAlpha?.data;
+  let made = known.get(providerId);
+  if (!made || made.skin !== skin) {
+    const { width, height } = sizeWithin(photo, FACE_PLANE_LONG_EDGE);
+    const data = resolveProviderMask(providerId, masks, width, height);
+    made = { skin, plane: data && { data, width, height } };
+    known.set(providerId, made);
+  }
+  return made.plane;
+}
