@@ -36,6 +36,11 @@ export const correctionBetween = async (before, after, width, height, mask) => (
   area: { left: 0, top: 0, right: 1, bottom: 1 },
 });
 
+export const refineMask = async (rgb, width, height, mask) => ({
+  data: await engine.refineMask(rgb, width, height, mask),
+  ...{ width, height },
+});
+
 export function findFaceLight(tool, rgb, width, height, patches, { atOnce = false } = {}) {
   const corrections = (cells) =>
     patches.map(({ area, columns, rows }, index) => ({

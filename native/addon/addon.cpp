@@ -11,6 +11,7 @@
 #include "jobs.h"
 #include "lens_database.h"
 #include "lens_distortion.h"
+#include "mask_edges.h"
 #include "params.h"
 #include "photo_files.h"
 #include "pixels.h"
@@ -159,6 +160,21 @@ Napi::Value correctionBetween(const Napi::CallbackInfo& info) {
                         [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
   for (const Napi::Value& value : {Napi::Value(cells), Napi::Value(before), Napi::Value(after), info[4]}) {
     if (value.IsObject()) request.held.push_back(Napi::Persistent(value.As<Napi::Object>()));
+  }
+  return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
+}
+
+/** (rgb, width, height, mask) → the promise of a number for each pixel. */
+Napi::Value refineMask(const Napi::CallbackInfo& info) {
+  const int width = info[1].ToNumber(), height = info[2].ToNumber();
+  const Napi::Float32Array rgb = readPixels(info[0], width, height);
+  Napi::Float32Array refined = newPixels(info.Env(), size_t(width) * height);
+  const PhotoPlane mask = readPhotoPlane(info[3], info.Env().Undefined(), width, height);
+  if (!mask) throw Napi::TypeError::New(info.Env(), "No mask");
+  Jobs::Request request{maskEdgePasses(rgb.Data(), refined.Data(), width, height, mask),
+                        [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+  for (const Napi::Value& value : {Napi::Value(refined), Napi::Value(rgb), info[3]}) {
+    request.held.push_back(Napi::Persistent(value.As<Napi::Object>()));
   }
   return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
 }
@@ -325,6 +341,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("correctLight", correctLight);
   add("correctionBetween", correctionBetween);
   add("findFaceLight", findFaceLight);
+  add("refineMask", refineMask);
   add("warpFrame", warpFrame);
   add("changeBackground", changeBackground);
   add("framePicture", framePicture);
