@@ -3,10 +3,9 @@ import { link, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { BatchExportRequest } from '#shared/batch-export-types';
 import { defaultGeometry } from '#shared/editor-types';
-import { summarizeDurations } from '#shared/preview-perf-metrics';
 import { writeDng } from '../tests/support/dng';
 import { everyToolMoved } from './grade';
-import type { Benchmark, Row } from './measure';
+import { growthOf, type Benchmark, type Row } from './measure';
 import { openApp } from './open-app';
 import { photograph } from './photograph';
 
@@ -86,10 +85,3 @@ export const exportBatch: Benchmark = {
     }
   },
 };
-
-/** From the third quarter to the last one. Medians, since each photo's frames come and go. */
-function growthOf(samples: number[]) {
-  const quarter = Math.floor(samples.length / 4);
-  const medianOf = (part: number[]) => summarizeDurations(part).p50;
-  return medianOf(samples.slice(-quarter)) - medianOf(samples.slice(-2 * quarter, -quarter));
-}

@@ -1,4 +1,5 @@
 import { canvas } from './canvas';
+import { culling } from './culling';
 import { decode } from './decode';
 import { drag } from './drag';
 import { exportBatch } from './export';
@@ -10,6 +11,7 @@ import { printTable, type Benchmark } from './measure';
 import { open } from './open';
 import { people } from './people';
 import { render } from './render';
+import { reshape } from './reshape';
 import { setUp } from './set-up';
 
 /** In the order of the table: from the start of the application to the finished files. */
@@ -17,11 +19,13 @@ const benchmarks: Benchmark[] = [
   setUp,
   library,
   gallery,
+  culling,
   decode,
   open,
   filmStrip,
   grade,
   render,
+  reshape,
   drag,
   canvas,
   people,

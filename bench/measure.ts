@@ -35,3 +35,10 @@ export function printTable(subjects: readonly { title: string; rows: readonly Ro
     }
   }
 }
+
+/** Of memory, from the third quarter to the last one. Medians, since each photo's frames come and go. */
+export function growthOf(samples: number[]) {
+  const quarter = Math.floor(samples.length / 4);
+  const medianOf = (part: number[]) => summarizeDurations(part).p50;
+  return medianOf(samples.slice(-quarter)) - medianOf(samples.slice(-2 * quarter, -quarter));
+}

@@ -69,6 +69,10 @@ export async function openWindow(shoot = takeOnePhoto) {
   }
 
   return {
+    /** Of the main process. */
+    pid: app.process.pid!,
+    /** Where the photos are. */
+    folder,
     evaluate,
     find,
     findSlider,

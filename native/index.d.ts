@@ -2,6 +2,7 @@ import type { AffineMap } from '#shared/affine-map';
 import type { DecodedPreview, RawSourceMeta } from '#shared/decode-types';
 import type { RawDenoiseMode, RawWbMode } from '#shared/editor-types';
 import type { ColorGradeOptions, FramePlacement } from '#shared/color-grade-types';
+import type { ColorRangeMask, LinearMask, LuminanceRangeMask, RadialMask } from '#shared/local-adjustment';
 import type { LightCorrection } from '#shared/light-correction';
 import type { MattePlane } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
@@ -46,11 +47,26 @@ export interface GradeLook {
   personMask?: MattePlane;
 }
 
+/** Where a local layer acts. One of its sources says it. */
+export interface LayerMask {
+  /** 0..1: how much of the layer shows where the mask is full. */
+  opacity: number;
+  /** Over the whole photo. */
+  plane?: MattePlane;
+  /** It acts where the plane doesn't. */
+  inverted?: boolean;
+  gradient?: LinearMask | RadialMask;
+  /** One byte for each pixel of the frame itself. */
+  pixels?: Uint8Array;
+}
+
 export interface ColorGradeBundleOptions
   extends FrameWorkOptions, Pick<ColorGradeOptions, 'placement' | 'photoToBuffer'> {
   look?: GradeLook;
   /** Keeps moves of the hue bands away from what was bright before the grade. */
   avoidBright?: boolean;
+  /** Mixes the grade in where the mask says; all else stays as it was. */
+  layer?: LayerMask;
 }
 
 /**
@@ -91,6 +107,11 @@ export interface WarpField {
   rows: number;
   /** For each vertex x and y, in fractions of the whole photo. Between vertices they go over evenly. */
   offsets: Float32Array;
+  /**
+   * Makes it a layer, which is bent by itself and blended over the frame: for each vertex how much of it shows, and
+   * how much the place is its own where layers overlap. All fields of a call are layers, or none is.
+   */
+  blend?: Float32Array;
 }
 
 /**
@@ -205,6 +226,34 @@ export function toneSkin(
   options?: PhotoWorkOptions,
 ): Promise<Float32Array>;
 
+/** Garments in a whole photo, as the search for folds looks at them. */
+export interface ClothPatch {
+  /** Whole pixels of the frame. */
+  area: Rect;
+  /** At most one for each pixel. */
+  columns: number;
+  rows: number;
+  cloth: MattePlane;
+  /** How wide the folds are, in cells: what is finer than the first or broader than the second stays. */
+  finest: number;
+  broadest: number;
+}
+
+/** What smooths the folds in it. */
+export function findClothFolds(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  patch: ClothPatch,
+): Promise<LightCorrection>;
+export function findClothFolds(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  patch: ClothPatch,
+  options: AtOnce,
+): LightCorrection;
+
 /**
  * What happens behind people and in the sky, in this order; what is left out stays. Strengths go from 0 to 1, colours
  * are sRGB-encoded. All planes cover the whole photo.
@@ -264,6 +313,43 @@ export function quantizeRgba<Bytes extends Uint8ClampedArray | Uint8Array>(
   rgb: Float32Array,
   bytes: Bytes,
 ): Promise<Bytes>;
+
+/** Fills a byte for each pixel of the frame, 255 for those that the range means. */
+export function maskRange<Mask extends Uint8Array>(
+  rgb: Float32Array,
+  mask: Mask,
+  range: ColorRangeMask | LuminanceRangeMask,
+): Promise<Mask>;
+export function maskRange<Mask extends Uint8Array>(
+  rgb: Float32Array,
+  mask: Mask,
+  range: ColorRangeMask | LuminanceRangeMask,
+  options: { atOnce: true },
+): Mask;
+
+export interface StrokeLine {
+  /** Fractions of the photo, two for each point. */
+  points: Float32Array;
+  count: number;
+  /** Of the photo's shorter edge. */
+  radius: number;
+  erase: boolean;
+}
+
+/** Draws brush strokes over whatever the plane held, one after the other. It stands for the whole photo. */
+export function drawStrokes(
+  strokes: readonly StrokeLine[],
+  plane: Float32Array,
+  width: number,
+  height: number,
+): Promise<Float32Array>;
+export function drawStrokes(
+  strokes: readonly StrokeLine[],
+  plane: Float32Array,
+  width: number,
+  height: number,
+  options: { atOnce: true },
+): Float32Array;
 
 /** A smaller frame, each of its pixels the mean of the area it covers; at once, in a few milliseconds. */
 export function shrinkFrame(

@@ -12,6 +12,8 @@ export const {
   lensfunDetail,
   framePicture,
   quantizeRgba,
+  maskRange,
+  drawStrokes,
   shrinkFrame,
   shrinkPicture,
   measureDetail,
@@ -41,18 +43,27 @@ export const refineMask = async (rgb, width, height, mask) => ({
   ...{ width, height },
 });
 
+/** From the cells that the engine filled, which lie in whole pixels of a frame. */
+const correctionOf = (data, { area, columns, rows }, width, height) => ({
+  data,
+  ...{ range: CORRECTION_RANGE, width: columns, height: rows },
+  area: {
+    ...{ left: area.x / width, top: area.y / height },
+    ...{ right: (area.x + area.width) / width, bottom: (area.y + area.height) / height },
+  },
+});
+
 export function findFaceLight(tool, rgb, width, height, patches, { atOnce = false } = {}) {
   const corrections = (cells) =>
-    patches.map(({ area, columns, rows }, index) => ({
-      data: cells[index],
-      ...{ range: CORRECTION_RANGE, width: columns, height: rows },
-      area: {
-        ...{ left: area.x / width, top: area.y / height },
-        ...{ right: (area.x + area.width) / width, bottom: (area.y + area.height) / height },
-      },
-    }));
+    patches.map((patch, index) => correctionOf(cells[index], patch, width, height));
   const cells = engine.findFaceLight(tool, rgb, width, height, patches, atOnce);
   return atOnce ? corrections(cells) : Promise.resolve(cells).then(corrections);
+}
+
+export function findClothFolds(rgb, width, height, patch, { atOnce = false } = {}) {
+  const correction = (cells) => correctionOf(cells, patch, width, height);
+  const cells = engine.findClothFolds(rgb, width, height, patch, atOnce);
+  return atOnce ? correction(cells) : cells.then(correction);
 }
 
 /** An operation from one frame to another, `edit` saying what to do with it. */

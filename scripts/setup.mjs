@@ -63,15 +63,21 @@ function nodeHeaders() {
   return [prefix, '/usr'].find((folder) => existsSync(join(folder, 'include/node/node_api.h'))) ?? null;
 }
 
-/** Two set-ups at once would spoil each other's files: an impatient second start waits. */
+/** The system's packages are the machine's; all else belongs to the checkout. */
 export async function setUp() {
-  const release = await takeTurn(47812, 'Waiting for another set-up to end');
-  makeReady();
+  if (process.platform === 'linux' && missingPackages().length > 0)
+    await inTurn(47812, installSystemPackages);
+  await inTurn(48000 + (createHash('sha256').update(root).digest().readUInt16LE() % 1000), makeReady);
+}
+
+/** Two set-ups at once would spoil each other's files: an impatient second start waits. */
+async function inTurn(port, work) {
+  const release = await takeTurn(port, 'Waiting for another set-up to end');
+  work();
   release();
 }
 
 function makeReady() {
-  if (process.platform === 'linux') installSystemPackages();
   step('npm packages', 'node_modules/.made-from', ['package-lock.json', '.npmrc'], () => {
     run('npm', ['ci', '--silent'], { quiet: true });
   });
@@ -113,8 +119,10 @@ function buildAddon(folder) {
   run(process.execPath, [gyp, 'configure', 'build', ...place, ...jobs], { quiet: true });
 }
 
+const missingPackages = () => systemPackages.filter(([, present]) => !present()).map(([name]) => name);
+
 function installSystemPackages() {
-  const missing = systemPackages.filter(([, present]) => !present()).map(([name]) => name);
+  const missing = missingPackages();
   if (missing.length === 0) return;
   const command = `apt-get install --yes --no-install-recommends ${missing.join(' ')}`;
   if (!onPath('apt-get')) stop(`These packages are missing: ${missing.join(', ')}`);
@@ -126,7 +134,7 @@ function installSystemPackages() {
   const env = { DEBIAN_FRONTEND: 'noninteractive' };
   run('apt-get', ['update'], { env, quiet: true });
   run('apt-get', command.split(' ').slice(1), { env, quiet: true });
-  const left = systemPackages.filter(([, present]) => !present()).map(([name]) => name);
+  const left = missingPackages();
   if (left.length > 0) stop(`These packages were installed but can't be found: ${left.join(', ')}`);
 }
 

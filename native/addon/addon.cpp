@@ -106,8 +106,10 @@ Napi::Value processColorGradeBundle(const Napi::CallbackInfo& info) {
   const bool avoidBright = call.options.Get("avoidBright").ToBoolean();
   Grade grade = setUpGrade({params, call.placement, look, avoidBright});
   if (grade.empty()) return call.rgb;
+  const LayerMask layer =
+      readLayerMask(call.options.Get("layer"), call.options.Get("photoToBuffer"), call.width, call.height);
   return call.start([&](float* graded) {
-    return gradePasses(std::move(grade), call.rgb.Data(), graded, call.width, call.height, call.placement);
+    return gradePasses(std::move(grade), call.rgb.Data(), graded, call.width, call.height, call.placement, layer);
   });
 }
 
@@ -149,19 +151,32 @@ Napi::Value correctLight(const Napi::CallbackInfo& info) {
       true);
 }
 
+/** Answers the cells once the passes have filled them, or the promise of that. */
+Napi::Value fillCells(const Napi::Value& cells, std::vector<Pass> passes, std::initializer_list<Napi::Value> inputs,
+                      bool atOnce = false) {
+  if (atOnce) {
+    for (const Pass& pass : passes) {
+      for (int block = 0; block < pass.blocks; block++) pass.run(block);
+    }
+    return cells;
+  }
+  Jobs::Request request{std::move(passes), [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+  request.held.push_back(Napi::Persistent(cells.As<Napi::Object>()));
+  for (const Napi::Value& input : inputs) {
+    if (input.IsObject()) request.held.push_back(Napi::Persistent(input.As<Napi::Object>()));
+  }
+  return cells.Env().GetInstanceData<Jobs>()->start(cells.Env(), std::move(request));
+}
+
 /** (before, after, width, height, mask, range) → the promise of three cells for each pixel. */
 Napi::Value correctionBetween(const Napi::CallbackInfo& info) {
   const int width = info[2].ToNumber(), height = info[3].ToNumber();
   const Napi::Float32Array before = readPixels(info[0], width, height), after = readPixels(info[1], width, height);
   Napi::Int8Array cells = Napi::Int8Array::New(info.Env(), before.ElementLength());
   const PhotoPlane mask = readPhotoPlane(info[4], info.Env().Undefined(), width, height);
-  Jobs::Request request{{correctionBetweenPass(before.Data(), after.Data(), cells.Data(), width, height, mask,
-                                               info[5].ToNumber().FloatValue())},
-                        [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
-  for (const Napi::Value& value : {Napi::Value(cells), Napi::Value(before), Napi::Value(after), info[4]}) {
-    if (value.IsObject()) request.held.push_back(Napi::Persistent(value.As<Napi::Object>()));
-  }
-  return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
+  const Pass pass = correctionBetweenPass(before.Data(), after.Data(), cells.Data(), width, height, mask,
+                                          info[5].ToNumber().FloatValue());
+  return fillCells(cells, {pass}, {before, after, info[4]});
 }
 
 /** (rgb, width, height, mask) → the promise of a number for each pixel. */
@@ -171,12 +186,7 @@ Napi::Value refineMask(const Napi::CallbackInfo& info) {
   Napi::Float32Array refined = newPixels(info.Env(), size_t(width) * height);
   const PhotoPlane mask = readPhotoPlane(info[3], info.Env().Undefined(), width, height);
   if (!mask) throw Napi::TypeError::New(info.Env(), "No mask");
-  Jobs::Request request{maskEdgePasses(rgb.Data(), refined.Data(), width, height, mask),
-                        [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
-  for (const Napi::Value& value : {Napi::Value(refined), Napi::Value(rgb), info[3]}) {
-    request.held.push_back(Napi::Persistent(value.As<Napi::Object>()));
-  }
-  return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
+  return fillCells(refined, maskEdgePasses(rgb.Data(), refined.Data(), width, height, mask), {rgb, info[3]});
 }
 
 /** (tool, rgb, width, height, patches, at once?) → the cells of each patch, or the promise of them. */
@@ -190,16 +200,18 @@ Napi::Value findFaceLight(const Napi::CallbackInfo& info) {
   Napi::Array cells = Napi::Array::New(info.Env());
   std::vector<FacePatch> patches = readFacePatches(info[4], width, height, cells);
   if (patches.empty()) return cells;
-  const Pass pass = faceLightPass(tool, rgb.Data(), width, std::move(patches));
-  if (info[5].ToBoolean()) {
-    for (int block = 0; block < pass.blocks; block++) pass.run(block);
-    return cells;
-  }
-  Jobs::Request request{{pass}, [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
-  for (const Napi::Value& value : {Napi::Value(cells), Napi::Value(rgb), info[4]}) {
-    request.held.push_back(Napi::Persistent(value.As<Napi::Object>()));
-  }
-  return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
+  return fillCells(cells, {faceLightPass(tool, rgb.Data(), width, std::move(patches))}, {rgb, info[4]},
+                   info[5].ToBoolean());
+}
+
+/** (rgb, width, height, patch, at once?) → the correction's cells or the promise of them. */
+Napi::Value findClothFolds(const Napi::CallbackInfo& info) {
+  const int width = info[1].ToNumber(), height = info[2].ToNumber();
+  const Napi::Float32Array rgb = readPixels(info[0], width, height);
+  ClothPatch patch = readClothPatch(info[3].ToObject(), width, height);
+  Napi::Int8Array cells = Napi::Int8Array::New(info.Env(), size_t(patch.columns) * patch.rows);
+  patch.cells = cells.Data();
+  return fillCells(cells, {clothFoldsPass(rgb.Data(), width, patch)}, {rgb, info[3]}, info[4].ToBoolean());
 }
 
 /** (rgb, width, height, fields, options, cancelled?) → the warped pixels or the promise of them. */
@@ -266,6 +278,19 @@ Napi::Value framePicture(const Napi::CallbackInfo& info) {
   return call.start(frame, [&](auto picture, float* framed) { return framingPass(picture, framed, placement); });
 }
 
+/** One pass that fills an array from what it holds. With `atOnce` in the last argument, before it answers. */
+Napi::Value startOn(const Napi::CallbackInfo& info, const Pass& pass, const Napi::Object& made,
+                    const Napi::Object& held) {
+  const Napi::Value options = info[info.Length() - 1];
+  if (options.IsObject() && options.ToObject().Get("atOnce").ToBoolean()) {
+    for (int block = 0; block < pass.blocks; block++) pass.run(block);
+    return made;
+  }
+  Jobs::Request request{{pass}, [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+  for (const Napi::Object& object : {made, held}) request.held.push_back(Napi::Persistent(object));
+  return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
+}
+
 /** (rgb, rgba or rgb bytes) → the promise of the latter, filled. */
 Napi::Value quantizeRgba(const Napi::CallbackInfo& info) {
   const auto rgb = info[0].As<Napi::Float32Array>();
@@ -280,6 +305,26 @@ Napi::Value quantizeRgba(const Napi::CallbackInfo& info) {
   request.held.push_back(Napi::Persistent<Napi::Object>(bytes));
   request.held.push_back(Napi::Persistent<Napi::Object>(rgb));
   return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
+}
+
+/** (rgb, mask, range, options) → the latter, one byte a pixel, or the promise of it, filled. */
+Napi::Value maskRange(const Napi::CallbackInfo& info) {
+  const auto rgb = info[0].As<Napi::Float32Array>();
+  auto mask = info[1].As<Napi::Uint8Array>();
+  if (rgb.ElementLength() != 3 * mask.ElementLength()) throw Napi::TypeError::New(info.Env(), "A pixel has one byte");
+  const Pass pass = rangePass(rgb.Data(), mask.Data(), mask.ElementLength(), readRange(info[2].ToObject()));
+  return startOn(info, pass, mask, rgb);
+}
+
+/** (strokes, plane, width, height, options) → the plane or the promise of it, drawn. */
+Napi::Value drawStrokes(const Napi::CallbackInfo& info) {
+  auto plane = info[1].As<Napi::Float32Array>();
+  const int width = info[2].ToNumber(), height = info[3].ToNumber();
+  if (width < 1 || height < 1 || plane.ElementLength() != size_t(width) * height) {
+    throw Napi::TypeError::New(info.Env(), "A cell has one number");
+  }
+  const Pass pass = strokesPass(readStrokes(info[0], width, height), plane.Data(), width, height);
+  return startOn(info, pass, plane, info[0].ToObject());
 }
 
 Napi::Float32Array smallerFrame(const Napi::CallbackInfo& info, int width, int height) {
@@ -343,9 +388,12 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("findFaceLight", findFaceLight);
   add("refineMask", refineMask);
   add("warpFrame", warpFrame);
+  add("findClothFolds", findClothFolds);
   add("changeBackground", changeBackground);
   add("framePicture", framePicture);
   add("quantizeRgba", quantizeRgba);
+  add("maskRange", maskRange);
+  add("drawStrokes", drawStrokes);
   add("shrinkFrame", shrinkFrame);
   add("shrinkPicture", shrinkPicture);
   add("measureDetail", measureDetail);

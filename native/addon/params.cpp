@@ -76,6 +76,30 @@ const float* readFloats(const Napi::Object& record, const char* name, size_t len
   return array.As<Napi::Float32Array>().Data();
 }
 
+/** In the photo's own proportions: a circle is one in the buffer too. */
+void readGradient(LayerMask& mask, const Napi::Object& record, const Napi::Value& photoToBuffer, int width, int height) {
+  const auto number = [&](const char* name) { return readNumber(record, name); };
+  const AffineMap toBuffer = readPhotoToBuffer(photoToBuffer, width, height), toPhoto = invert(toBuffer);
+  const double photoWidth = std::hypot(toBuffer.a, toBuffer.b), photoHeight = std::hypot(toBuffer.c, toBuffer.d);
+  if (record.Has("cx")) {
+    const double unit = std::min(photoWidth, photoHeight), across = photoWidth / unit, down = photoHeight / unit;
+    mask.gradient = LayerMask::radial;
+    mask.toGradient = compose(toPhoto, {across, 0, 0, down, -number("cx") * across, -number("cy") * down});
+    mask.inner = float(number("inner"));
+    mask.outer = float(number("outer"));
+    return;
+  }
+  const double x = number("x0") * photoWidth, y = number("y0") * photoHeight;
+  const double alongX = (number("x1") - number("x0")) * photoWidth;
+  const double alongY = (number("y1") - number("y0")) * photoHeight;
+  const double length2 = alongX * alongX + alongY * alongY;
+  mask.gradient = LayerMask::linear;
+  // Without a direction it has no end to be full at.
+  if (length2 == 0) mask.opacity = 0;
+  else mask.toGradient = compose(toPhoto, {photoWidth * alongX / length2, 0, photoHeight * alongY / length2, 0,
+                                           -(x * alongX + y * alongY) / length2, 0});
+}
+
 /** `step` floats a cell. */
 PhotoPlane planeOf(const Napi::Object& record, const char* values, int step, const Napi::Value& photoToBuffer,
                    int width, int height) {
@@ -201,15 +225,74 @@ std::vector<WarpField> readWarpFields(const Napi::Value& value, const Napi::Valu
     if (columns < 2 || rows < 2) throw Napi::TypeError::New(value.Env(), "A grid has at least two rows and columns");
     const size_t length = size_t(2) * columns * rows;
     const float* offsets = readFloats(record, "offsets", length);
-    WarpField field{columns, rows, compose(toPhoto, readMap(record.Get("photoToGrid").ToObject())), {}};
+    const float* blend = record.Get("blend").IsUndefined() ? nullptr : readFloats(record, "blend", length);
+    WarpField field{columns, rows, compose(toPhoto, readMap(record.Get("photoToGrid").ToObject())), {}, blend != nullptr};
     if (!field.reaches(width, height)) continue;
+    if (!fields.empty() && fields.front().isLayer != field.isLayer) {
+      throw Napi::TypeError::New(value.Env(), "Either all fields are layers, or none");
+    }
+    field.values.reserve(length / 2 * field.channels());
     for (size_t at = 0; at < length; at += 2) {
-      field.offsets.push_back(float(toBuffer.a * offsets[at] + toBuffer.c * offsets[at + 1]));
-      field.offsets.push_back(float(toBuffer.b * offsets[at] + toBuffer.d * offsets[at + 1]));
+      field.values.push_back(float(toBuffer.a * offsets[at] + toBuffer.c * offsets[at + 1]));
+      field.values.push_back(float(toBuffer.b * offsets[at] + toBuffer.d * offsets[at + 1]));
+      if (blend) field.values.insert(field.values.end(), {blend[at], blend[at + 1]});
     }
     fields.push_back(std::move(field));
   }
   return fields;
+}
+
+LayerMask readLayerMask(const Napi::Value& value, const Napi::Value& photoToBuffer, int width, int height) {
+  if (!value.IsObject()) return {};
+  const auto record = value.As<Napi::Object>();
+  LayerMask mask;
+  mask.opacity = float(readNumber(record, "opacity"));
+  mask.plane = readPhotoPlane(record.Get("plane"), photoToBuffer, width, height);
+  mask.inverted = record.Get("inverted").ToBoolean();
+  if (record.Get("pixels").IsTypedArray()) {
+    const auto pixels = record.Get("pixels").As<Napi::Uint8Array>();
+    if (pixels.ElementLength() != size_t(width) * height) {
+      throw Napi::TypeError::New(value.Env(), "A pixel has one byte");
+    }
+    mask.pixels = pixels.Data();
+    mask.width = width;
+  }
+  const Napi::Value gradient = record.Get("gradient");
+  if (gradient.IsObject()) readGradient(mask, gradient.ToObject(), photoToBuffer, width, height);
+  if (!mask) throw Napi::TypeError::New(value.Env(), "A mask without a source");
+  return mask;
+}
+
+Range readRange(const Napi::Object& record) {
+  const auto number = [&](const char* name) { return float(readNumber(record, name)); };
+  Range range;
+  range.byColour = record.Has("hue");
+  if (range.byColour) {
+    range.hue = number("hue");
+    range.hueRange = number("hueRange");
+    range.satMin = number("satMin");
+    range.satMax = number("satMax");
+    range.valMin = number("valMin");
+    range.valMax = number("valMax");
+  } else {
+    range.center = number("center");
+    range.range = number("range");
+    range.softness = number("softness");
+  }
+  return range;
+}
+
+std::vector<Stroke> readStrokes(const Napi::Value& value, int width, int height) {
+  std::vector<Stroke> strokes;
+  const auto list = value.As<Napi::Array>();
+  for (uint32_t i = 0; i < list.Length(); i++) {
+    const Napi::Object record = list.Get(i).ToObject();
+    const int count = int(readNumber(record, "count"));
+    const float radius = float(readNumber(record, "radius")) * float(std::min(width, height));
+    const float* points = readFloats(record, "points", size_t(2) * count);
+    strokes.push_back({points, count, radius, record.Get("erase").ToBoolean()});
+  }
+  return strokes;
 }
 
 std::vector<LightCorrection> readCorrections(const Napi::Value& value, const Napi::Value& photoToBuffer, int width,
@@ -246,6 +329,22 @@ std::vector<LightCorrection> readCorrections(const Napi::Value& value, const Nap
     if (correction.step != 0) corrections.push_back(correction);
   }
   return corrections;
+}
+
+ClothPatch readClothPatch(const Napi::Object& record, int width, int height) {
+  const auto area = record.Get("area").ToObject();
+  const auto whole = [](const Napi::Object& object, const char* name) { return int(readNumber(object, name)); };
+  ClothPatch patch{whole(area, "x"),         whole(area, "y"),     whole(area, "width"), whole(area, "height"),
+                   whole(record, "columns"), whole(record, "rows")};
+  if (patch.x < 0 || patch.y < 0 || patch.columns < 1 || patch.rows < 1 || patch.width < patch.columns ||
+      patch.height < patch.rows || patch.x + patch.width > width || patch.y + patch.height > height) {
+    throw Napi::RangeError::New(record.Env(), "A patch lies within its frame, and its cells hold a pixel or more");
+  }
+  patch.cloth = readPhotoPlane(record.Get("cloth"), record.Env().Undefined(), width, height);
+  if (!patch.cloth) throw Napi::TypeError::New(record.Env(), "A patch without cloth");
+  patch.finest = float(readNumber(record, "finest"));
+  patch.broadest = float(readNumber(record, "broadest"));
+  return patch;
 }
 
 std::vector<FacePatch> readFacePatches(const Napi::Value& value, int width, int height, Napi::Array cells) {

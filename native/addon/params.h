@@ -2,8 +2,10 @@
 #include <napi.h>
 
 #include "background.h"
+#include "cloth_folds.h"
 #include "face_light.h"
 #include "frame_warp.h"
+#include "layer_mask.h"
 #include "light_correction.h"
 #include "placement.h"
 #include "process_params.h"
@@ -36,9 +38,20 @@ pellux::BackgroundEdit readBackgroundEdit(const Napi::Object&, const Napi::Value
 std::vector<pellux::WarpField> readWarpFields(const Napi::Value&, const Napi::Value& photoToBuffer, int width,
                                               int height);
 
+/** No mask for anything but a record; else as `readPhotoPlane`, whatever the mask is made from. */
+pellux::LayerMask readLayerMask(const Napi::Value&, const Napi::Value& photoToBuffer, int width, int height);
+
+pellux::Range readRange(const Napi::Object& record);
+
+/** They point into the records' arrays: hold the list as long. For a plane of that size. */
+std::vector<pellux::Stroke> readStrokes(const Napi::Value&, int width, int height);
+
 /** Each with its strength and mask, for a buffer of that size. They point into the records' arrays. */
 std::vector<pellux::LightCorrection> readCorrections(const Napi::Value&, const Napi::Value& photoToBuffer, int width,
                                                      int height);
+
+/** For a frame of that size. It points into the record's mask. */
+pellux::ClothPatch readClothPatch(const Napi::Object&, int width, int height);
 
 /** For a frame of that size. Each patch points into its record's mask, and into new memory for its cells. */
 std::vector<pellux::FacePatch> readFacePatches(const Napi::Value&, int width, int height, Napi::Array cells);

@@ -24,26 +24,61 @@ Grade setUpGrade(const GradeSetup& setup) {
 
 namespace {
 
+/** What a pixel's light was before a layer's grade. */
+struct Ungraded {
+  alignas(64) float r[Strip::capacity], g[Strip::capacity], b[Strip::capacity];
+
+  explicit Ungraded(const Strip& strip) {
+    std::copy_n(strip.r, strip.count, r);
+    std::copy_n(strip.g, strip.count, g);
+    std::copy_n(strip.b, strip.count, b);
+  }
+
+  void mix(Strip& strip, const float* share) const {
+    for (int i = 0; i < strip.count; i++) {
+      strip.r[i] = r[i] + share[i] * (strip.r[i] - r[i]);
+      strip.g[i] = g[i] + share[i] * (strip.g[i] - g[i]);
+      strip.b[i] = b[i] + share[i] * (strip.b[i] - b[i]);
+    }
+  }
+};
+
 /** What the blocks of one grade share. */
 struct SharedWork {
   Grade grade;
   const float* rgb;
   float* graded;
   int width, height;
+  LayerMask layer;
   /** What the window operators look at beyond the pixels they write. */
   int margin = 0;
   std::unique_ptr<Surroundings> surroundings{};
 
   void gradeStrip(Strip& strip, const Window* window) const {
     const size_t offset = 3 * (size_t(strip.y) * width + strip.x);
+    alignas(64) float share[Strip::capacity];
+    if (layer && !layer.read(strip.x, strip.y, strip.count, share)) {
+      std::copy_n(rgb + offset, 3 * strip.count, graded + offset);
+      return;
+    }
     if (window) window->read(strip.x, strip.y, strip.count, strip.r, strip.g, strip.b);
     else spread(strip, rgb + offset);
     for (int i = 0; i < strip.count; i++) strip.source[i] = luminance(strip.r[i], strip.g[i], strip.b[i]);
     if (surroundings) surroundings->compare(strip);
     decode(strip);
+    if (layer) {
+      const Ungraded before(strip);
+      run(strip);
+      before.mix(strip, share);
+    } else {
+      run(strip);
+    }
+    store(strip, graded + offset);
+  }
+
+  void run(Strip& strip) const {
     for (const Operator& op : grade.operators) op.run(strip);
     bringIntoRange(strip);
-    store(strip, graded + offset);
   }
 
   void gradeArea(const Area& area) const {
@@ -83,8 +118,8 @@ Area firstArea(int width, int height, int margin) {
 
 // All tools that look at one pixel at a time share a pass: the picture is read and written once for all of them.
 std::vector<Pass> gradePasses(Grade grade, const float* rgb, float* graded, int width, int height,
-                              const Placement& placement) {
-  const auto work = std::make_shared<SharedWork>(SharedWork{std::move(grade), rgb, graded, width, height});
+                              const Placement& placement, const LayerMask& layer) {
+  const auto work = std::make_shared<SharedWork>(SharedWork{std::move(grade), rgb, graded, width, height, layer});
   for (const WindowOperator& op : work->grade.windowOperators) work->margin += op.reach;
 
   std::vector<Pass> passes;

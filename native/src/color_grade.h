@@ -1,6 +1,7 @@
 #pragma once
 #include <vector>
 
+#include "layer_mask.h"
 #include "operators/operator.h"
 #include "thread_pool.h"
 
@@ -16,7 +17,11 @@ struct Grade {
 
 Grade setUpGrade(const GradeSetup&);
 
-/** Both buffers hold `width` × `height` pixels of three floats, sRGB-encoded, and must outlive the job. */
-std::vector<Pass> gradePasses(Grade, const float* rgb, float* graded, int width, int height, const Placement&);
+/**
+ * Both buffers hold `width` × `height` pixels of three floats, sRGB-encoded, and must outlive the job. With a mask the
+ * grade is mixed in where that says, and all else stays as it was.
+ */
+std::vector<Pass> gradePasses(Grade, const float* rgb, float* graded, int width, int height, const Placement&,
+                              const LayerMask& = {});
 
 }  // namespace pellux

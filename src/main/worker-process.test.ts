@@ -139,3 +139,18 @@ test('pictures and planes arrive as they were sent, side by side', async () => {
     expect(plane.every((value) => value === 1 - values[i])).toBe(true);
   });
 });
+
+test('a process without work ends, and the next task starts another one', async () => {
+  const run = createWorkerProcess(program, {} as Tasks, { threads: 1, restMs: 200 });
+  const first = await run('wait', [1]);
+  expect((await run('wait', [2])).process).toBe(first.process);
+  const isThere = () => {
+    try {
+      return process.kill(first.process, 0);
+    } catch {
+      return false;
+    }
+  };
+  await vi.waitFor(() => expect(isThere()).toBe(false), 10_000);
+  expect((await run('wait', [3])).value).toBe(3);
+});

@@ -40,6 +40,8 @@ interface WorkerOptions {
   threads: number;
   /** For what nobody waits for at the screen. */
   background?: boolean;
+  /** After so long without a task it ends, and gives its memory back. */
+  restMs?: number;
 }
 
 /** The bytes themselves, or how many of them lie in the request's slot of the shared memory. */
@@ -68,15 +70,17 @@ const LISTENS_WITHIN_MS = 1000;
 export function createWorkerProcess<T extends Tasks>(
   program: string | null,
   tasks: T,
-  { threads, background = false }: WorkerOptions,
+  { threads, background = false, restMs }: WorkerOptions,
 ): RunTask<T> {
   const start = () => startProcess(program!, threads, background);
   let shared: WorkerProcess | null = null;
   let lastSuspect: Promise<unknown> = Promise.resolve();
   let atWork = 0;
   const waiting: (() => void)[] = [];
+  let rest: NodeJS.Timeout | undefined;
 
   async function run(task: Task): Promise<unknown> {
+    clearTimeout(rest);
     if (atWork === threads) await new Promise<void>((resolve) => waiting.push(resolve));
     else atWork++;
     try {
@@ -88,7 +92,7 @@ export function createWorkerProcess<T extends Tasks>(
     } finally {
       const next = waiting.shift();
       if (next) next();
-      else atWork--;
+      else if (--atWork === 0 && restMs) rest = setTimeout(() => shared?.end(), restMs).unref();
     }
   }
 

@@ -2,7 +2,14 @@ import type { BodyPoseGeom } from './body-pose';
 import type { FaceBox } from './face-box';
 import type { FaceGeom } from './face-geom';
 import type { LightCorrection } from './light-correction';
-import type { Backdrop, ClothingMatte, MattePlane, PersonParts, SkinAlphaGridLike } from './matte-types';
+import type {
+  Backdrop,
+  ClothFolds,
+  ClothingMatte,
+  MattePlane,
+  PersonParts,
+  SkinAlphaGridLike,
+} from './matte-types';
 import type { FaceReshapePersonGroup } from './process-params';
 
 /**
@@ -33,6 +40,8 @@ export interface FindingKinds {
   /** What the page takes for skin, where the model for people is missing. */
   skinByColour: SkinAlphaGridLike;
   clothing: ClothingMatte;
+  /** What smooths the folds in garments, the fine and the coarse ones. */
+  clothFolds: ClothFolds;
   /** What lies behind people, as a whole. */
   backdrop: Backdrop;
 }

@@ -262,6 +262,10 @@ export function extractLocalAdjustments(
   return layers;
 }
 
+/** Those that change the picture, as far as their masks reach. */
+export const workingLocalLayers = (params: { localAdjustments?: unknown }): LocalAdjustmentLayer[] =>
+  extractLocalAdjustments(params).filter((layer) => layer.enabled && !isLocalLayerEffectIdentity(layer));
+
 function readLayer(stored: unknown): LocalAdjustmentLayer | null {
   if (!isRecord(stored)) return null;
   const { id, providerId, name, opacity, radialBlurAmount: blur, maskError, maskArtifactId } = stored;

@@ -1,4 +1,5 @@
 import type { RawDecodeOptions } from './editor-types';
+import type { LightCorrection } from './light-correction';
 import type { RgbFrame } from './pixel-frames';
 
 /** A soft mask over a whole frame: values 0..1, row by row, in a size of its own. */
@@ -24,6 +25,8 @@ export interface ClothingMatte {
   /** The parsing model, or the person without the skin. */
   source: 'schp' | 'person-skin-fallback';
 }
+
+export type ClothFolds = Readonly<Record<'fine' | 'coarse', LightCorrection>>;
 
 /** A photo's background, small: what the tools for it replace its parts by. */
 export interface Backdrop {

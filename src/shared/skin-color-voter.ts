@@ -32,7 +32,8 @@ export function skinColorConf(r: number, g: number, b: number): number {
   return smoothstep(1.15, 2, byChroma + byHue + Number(byChannels));
 }
 
-function hueOf(r: number, g: number, b: number, max: number, range: number): number {
+/** Degrees, 0 for greys. */
+export function hueOf(r: number, g: number, b: number, max: number, range: number): number {
   if (range === 0) return 0;
   if (max === r) return (60 * (((g - b) / range) % 6) + 360) % 360;
   return max === g ? 60 * ((b - r) / range + 2) : 60 * ((r - g) / range + 4);

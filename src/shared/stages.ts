@@ -1,5 +1,6 @@
 import type { FindingName } from './findings';
-import { isLocalLayerEffectIdentity } from './local-adjustment';
+import { workingLocalLayers } from './local-adjustment';
+import { findingsForMasks } from './local-mask-needs';
 import {
   BODY_SLIM_DEFAULTS,
   CLOTHING_BEAUTIFY_DEFAULTS,
@@ -29,6 +30,8 @@ export interface StageEntry<Name extends string = StageName> {
   needs(params: Params): readonly FindingName[];
   /** It has work without them, too: no frame waits for them. */
   goesWithout?: boolean;
+  /** What it needs belongs to different parts of its work: it sees for itself which of them the picture is without. */
+  inParts?: boolean;
   /** Later renders may start from its output. */
   cached?: boolean;
 }
@@ -106,7 +109,7 @@ const TABLE = [
     keys: keysOf(CLOTHING_BEAUTIFY_DEFAULTS),
     category: 'clothing',
     hasWork: (params) => !isClothingBeautifyIdentity(extractClothingBeautifyParams(params)),
-    needs: () => ['clothing'],
+    needs: () => ['clothing', 'clothFolds'],
   },
   {
     name: 'image',
@@ -125,9 +128,9 @@ const TABLE = [
     name: 'local',
     keys: ['localAdjustments'],
     category: 'color',
-    hasWork: ({ localAdjustments = [] }) =>
-      localAdjustments.some((layer) => layer.enabled && !isLocalLayerEffectIdentity(layer)),
-    needs: nothing,
+    hasWork: (params) => workingLocalLayers(params).length > 0,
+    needs: (params) => findingsForMasks(workingLocalLayers(params)),
+    inParts: true,
   },
   {
     // After all that works with masks: those lie on the picture as it was taken.

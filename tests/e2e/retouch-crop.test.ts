@@ -5,19 +5,11 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
 import { drag } from '../support/drag';
+import { difference, PICTURE } from '../support/pictures';
 
 let app: LaunchedApp;
 let page: Page;
 let target: string;
-
-/** No part of it looks like another one, in whichever way it is turned. */
-const PICTURE = Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="1500" height="1000">
-  <linearGradient id="sky"><stop stop-color="#204080"/><stop offset="1" stop-color="#e0a040"/></linearGradient>
-  <rect width="1500" height="1000" fill="url(#sky)"/>
-  <circle cx="500" cy="350" r="180" fill="#f0f0f0"/>
-  <rect x="800" y="500" width="350" height="250" fill="#20a060"/>
-  <path d="M100 900 L400 600 L650 950 Z" fill="#902040"/>
-</svg>`);
 
 beforeAll(async () => {
   app = await launchApp({ signedIn: true });
@@ -45,16 +37,7 @@ const shown = () => page.getByRole('img', { name: '效果图', exact: true });
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const cell = (name: string) => page.getByRole('option', { name: `${name}.jpg` });
 
-/** How much the picture on the screen and the file differ, in levels of 255. */
-async function difference(file: string) {
-  const screen = await shown().screenshot();
-  const [a, b] = await Promise.all(
-    [screen, file].map((picture) =>
-      sharp(picture).removeAlpha().resize(200, 200, { fit: 'fill' }).raw().toBuffer(),
-    ),
-  );
-  return a.reduce((sum, value, index) => sum + Math.abs(value - b[index]), 0) / a.length;
-}
+const fromScreen = async (file: string) => difference(await shown().screenshot(), file);
 
 test('the files hold what the screen shows of turned, levelled and cropped photos', async () => {
   const level = page.getByRole('slider', { name: '水平旋转', exact: true });
@@ -88,7 +71,7 @@ test('the files hold what the screen shows of turned, levelled and cropped photo
 
   for (const name of ['a', 'b', 'c']) {
     await cell(name).click();
-    await expect.poll(() => difference(join(target, `${name}.jpg`)), { message: name }).toBeLessThan(4);
+    await expect.poll(() => fromScreen(join(target, `${name}.jpg`)), { message: name }).toBeLessThan(4);
   }
 });
 

@@ -8,6 +8,8 @@ export interface ModelTensor {
   dims: readonly number[];
 }
 
+export type ModelOptions = InferenceSession.SessionOptions;
+
 /** More of them gain little, and the rest of the machine is busy with the photo itself. */
 const THREADS = Math.min(4, Math.max(2, Math.floor(availableParallelism() / 2)));
 /** A model that rests gives its memory back. */
@@ -29,7 +31,7 @@ export const runModel = <Name extends string>(
   path: string,
   inputs: Readonly<Record<string, ModelTensor>>,
   outputs: readonly Name[],
-  options?: InferenceSession.SessionOptions,
+  options?: ModelOptions,
 ): Promise<Record<Name, ModelTensor>> =>
   withModel(path, options, async (session) => {
     const { Tensor } = getOrt();
@@ -49,7 +51,7 @@ export const loadModel = (path: string): Promise<void> => withModel(path, undefi
 
 async function withModel<T>(
   path: string,
-  options: InferenceSession.SessionOptions | undefined,
+  options: ModelOptions | undefined,
   use: (session: InferenceSession) => Promise<T>,
 ): Promise<T> {
   const model = loaded.get(path) ?? load(path, options);
@@ -64,7 +66,7 @@ async function withModel<T>(
   }
 }
 
-function load(path: string, options?: InferenceSession.SessionOptions): Loaded {
+function load(path: string, options?: ModelOptions): Loaded {
   const usual = { intraOpNumThreads: THREADS, interOpNumThreads: 1, logSeverityLevel: 3 } as const;
   const session = getOrt()
     .InferenceSession.create(path, { ...usual, ...options })

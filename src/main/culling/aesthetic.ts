@@ -70,3 +70,16 @@ export function scoreAestheticRules(
   const score = sum / names.reduce((total, name) => total + weights[name], 0);
   return { score, ...parts, backend: 'rules' };
 }
+
+interface PhotoToScore {
+  metrics: QualityMetrics;
+  face?: FaceAnalysis | null;
+  scene: CullingScene;
+  /** For a learned scorer. */
+  embedding?: ArrayLike<number>;
+  filePath?: string;
+}
+
+/** By a learned scorer where there is one, which is nowhere yet. */
+export const scoreAesthetic = async ({ metrics, face, scene }: PhotoToScore): Promise<AestheticScore> =>
+  scoreAestheticRules(metrics, face, scene);

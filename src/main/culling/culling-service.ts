@@ -18,7 +18,7 @@ import { builtProgram } from '../built-program';
 import { isYunetBundled } from '../editor/yunet-face-detector';
 import { runScan } from '../library/library-processes';
 import { createWorkerProcess } from '../worker-process';
-import { scoreAestheticRules } from './aesthetic';
+import { scoreAesthetic } from './aesthetic';
 import {
   CULLING_CACHE_FORMAT,
   cullingCacheDir,
@@ -48,13 +48,14 @@ const processes = Array.from({ length: PROCESSES }, () =>
   createWorkerProcess(builtProgram('culling-worker.js'), cullingTasks, {
     threads: PHOTOS_EACH,
     background: true,
+    restMs: 60_000,
   }),
 );
 
 /** The learned encoder sees what a picture shows, the grid only where it is bright and of which colour. */
 const GROUPING: Record<string, NearDuplicateOptions> = {
   dinov2: { timeWindowMs: 4000, maxHamming: 10, embedMergeCosine: 0.92, embedSplitCosine: 0.85 },
-  grid: { timeWindowMs: 4000, maxHamming: 10, embedMergeCosine: 0.9, embedSplitCosine: 0.7 },
+  grid: { timeWindowMs: 4000, maxHamming: 10, embedMergeCosine: 0.85, embedSplitCosine: 0.6 },
 };
 
 /** Some hundred thousand analyses. */
@@ -213,7 +214,7 @@ async function analyzeAll(
       ({ keys, known, isHit, figures } = await ask(true));
     }
     const measured = figures ? await complete(figures) : known!;
-    const entry = isHit ? known! : judge(measured, config);
+    const entry = isHit ? known! : await judge(measured, config);
     const isWhole = !useFace || figures?.faces !== null;
     if (cacheFolder && !isHit && isWhole) {
       const write = (key: string) => writePhotoCache(cacheFolder, key, entry);
@@ -269,10 +270,10 @@ async function analyzeAll(
 type Measured = Pick<CullingCacheEntry, 'metrics' | 'face' | 'embedding' | 'takenAt'>;
 
 /** What the scene and the sensitivity make of the figures. */
-function judge(
+async function judge(
   { metrics, face, embedding, takenAt }: Measured,
   { scene, sensitivity }: CullingConfig,
-): CullingCacheEntry {
+): Promise<CullingCacheEntry> {
   const quality = deserializeMetrics(metrics);
   return {
     format: CULLING_CACHE_FORMAT,
@@ -281,7 +282,7 @@ function judge(
     gates: evaluateQualityGates(quality, sensitivity),
     ...(face && { face, faceGates: evaluateFaceGates(face, sensitivity) }),
     embedding,
-    aesthetic: scoreAestheticRules(quality, face, scene),
+    aesthetic: await scoreAesthetic({ metrics: quality, face, scene, embedding: embedding.vector }),
     takenAt,
   };
 }

@@ -37,7 +37,9 @@ async function encode(rgb: Float32Array, width: number, height: number): Promise
   const data = new Float32Array(3 * area);
   for (let i = 0; i < area; i++) for (let c = 0; c < 3; c++) data[c * area + i] = square[3 * i + c];
   const image = { data, dims: [1, 3, ENCODER_EDGE, ENCODER_EDGE] };
-  const { embedding } = await runModel(encoderPath(), { image }, ['embedding']);
+  const { embedding } = await runModel(encoderPath(), { image }, ['embedding'], {
+    intraOpNumThreads: 1,
+  });
   return l2Normalize(embedding.data);
 }
 

@@ -50,7 +50,8 @@ const MAX_FACES = 24;
 /** The faces that a photo is about, largest first. */
 export async function measureFaces(photo: AnalysisPhoto): Promise<FaceFigures[]> {
   const { rgb, width, height } = photo.small;
-  const found = await detectYunetFaceBoxes(rgb, width, height);
+  // Other processes look for faces beside this one: more threads would only wait for each other.
+  const found = await detectYunetFaceBoxes(rgb, width, height, { intraOpNumThreads: 1 });
   const heightOf = ({ top, bottom }: FaceBox) => bottom - top;
   const largest = Math.max(...found.map(heightOf));
   const main = found.filter((box) => heightOf(box) >= MAIN_SHARE * largest).slice(0, MAX_FACES);
@@ -186,14 +187,15 @@ export async function drawFaceSheets(
       width: Math.min(width, Math.ceil(cx + half)) - left,
       height: Math.min(height, Math.ceil(cy + half)) - top,
     };
-    const crop = await photo
+    const cell = await photo
       .clone()
       .extract({ left, top, ...size })
-      .rotate(turn)
       .resize(SHEET_CELL, SHEET_CELL, { fit: 'contain' })
       .raw()
       .toBuffer();
-    return { input: crop, raw: { width: SHEET_CELL, height: SHEET_CELL, channels: 3 as const } };
+    const raw = { width: SHEET_CELL, height: SHEET_CELL, channels: 3 as const };
+    // In one go with the crop, the codec library would turn the photo first.
+    return { input: turn === 0 ? cell : await sharp(cell, { raw }).rotate(turn).raw().toBuffer(), raw };
   });
   const cells = await Promise.all(crops);
   const sheets = [];

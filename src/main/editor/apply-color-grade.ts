@@ -1,4 +1,9 @@
-import { processColorGradeBundle, type FrameWorkOptions, type GradeLook } from '#pellux-native';
+import {
+  processColorGradeBundle,
+  type FrameWorkOptions,
+  type GradeLook,
+  type LayerMask,
+} from '#pellux-native';
 import type { ColorGradeOptions, ColorGradeResult } from '#shared/color-grade-types';
 import { fileNameOf } from '#shared/photo-files';
 import type { ProcessParams } from '#shared/process-params';
@@ -18,9 +23,9 @@ export async function applyColorGrade(
   width: number,
   height: number,
   params: Partial<ProcessParams>,
-  options: ColorGradeOptions & FrameWorkOptions = {},
+  options: ColorGradeOptions & FrameWorkOptions & { layer?: LayerMask } = {},
 ): Promise<ColorGradeResult> {
-  const { safetyProfile, personMask, placement, photoToBuffer, into, signal, background } = options;
+  const { safetyProfile, personMask, placement, photoToBuffer, layer, into, signal, background } = options;
   const start = performance.now();
   const { look, warning } = await lookOf(params);
   const guarded = withHslBandSpeckleGuards(params, safetyProfile);
@@ -32,6 +37,7 @@ export async function applyColorGrade(
       placement,
       photoToBuffer,
       look: gradeLook,
+      layer,
       into: frame,
       signal,
       background,

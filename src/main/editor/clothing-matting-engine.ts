@@ -3,9 +3,10 @@ import type { ClothingMatte, MattePlane } from '#shared/matte-types';
 import { planeValueAt } from '#shared/plane-value';
 import { modelMissing } from '../ai/model-files';
 import { computePersonParts } from './hair-matting-engine';
+import type { BelowHips } from './hip-line';
 
-/** How much of the garments' height lies in the soft border between upper and lower ones. */
-const BORDER = 0.1;
+/** How much of a body's height lies in the soft border between upper and lower garments. */
+const BORDER = 0.06;
 
 /** The garments in a frame. Holds up the event loop, as the search for people does, which knows them too. */
 export async function computeClothingMatte(
@@ -27,6 +28,7 @@ export function computeClothingMatteFallback(
   skin: Float32Array,
   skinWidth: number,
   skinHeight: number,
+  belowHips?: BelowHips,
 ): ClothingMatte {
   const bare = { data: skin, width: skinWidth, height: skinHeight };
   const isSkin = (at: number) =>
@@ -34,18 +36,29 @@ export function computeClothingMatteFallback(
       ? planeValueAt(bare, ((at % width) + 0.5) / width, (Math.floor(at / width) + 0.5) / height)
       : 0;
   const data = person.map((value, at) => clamp(value * (1 - isSkin(at)), 0, 1));
-  return { ...divideGarments({ data, width, height }), source: 'person-skin-fallback' };
+  return { ...divideGarments({ data, width, height }, belowHips), source: 'person-skin-fallback' };
 }
 
-/** The model knows garments as a whole. They are divided at the middle of their height, where a belt mostly is. */
-export function divideGarments({ data, width, height }: MattePlane): ClothingMatte {
-  const isWorn = (value: number) => value > 0.5;
-  const top = Math.floor(Math.max(0, data.findIndex(isWorn)) / width);
-  const bottom = Math.floor(Math.max(0, data.findLastIndex(isWorn)) / width);
-  const border = Math.max(1, BORDER * (bottom - top));
-  const lowerShare = (at: number) =>
-    clamp((Math.floor(at / width) - (top + bottom) / 2) / border + 0.5, 0, 1);
-  const lower = data.map((value, at) => value * lowerShare(at));
+/**
+ * The model knows garments as a whole. They are divided at the hips, and where nothing tells where those are, at the
+ * middle of their height.
+ */
+export function divideGarments(
+  { data, width, height }: MattePlane,
+  belowHips: BelowHips = belowMiddle({ data, width, height }),
+): ClothingMatte {
+  const lower = data.map((value, at) => {
+    if (value === 0) return 0;
+    const place = { x: ((at % width) + 0.5) / width, y: (Math.floor(at / width) + 0.5) / height };
+    return value * clamp(belowHips(place) / BORDER + 0.5, 0, 1);
+  });
   const upper = data.map((value, at) => value - lower[at]);
   return { clothing: data, upper, lower, width, height, source: 'schp' };
+}
+
+function belowMiddle({ data, width, height }: MattePlane): BelowHips {
+  const isWorn = (value: number) => value > 0.5;
+  const top = Math.floor(Math.max(0, data.findIndex(isWorn)) / width);
+  const bottom = 1 + Math.floor(Math.max(0, data.findLastIndex(isWorn)) / width);
+  return ({ y }) => (y * height - (top + bottom) / 2) / (bottom - top);
 }

@@ -55,6 +55,9 @@ export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
     'editor:prefetchHairMatte': session.prefetchHairMatte,
     'editor:prefetchSkyMatte': session.prefetchSkyMatte,
     'editor:skinRetouchAvailability': skinRetouchAvailability,
+    'editor:resolveLocalMaskPreview': session.resolveLocalMaskPreview,
+    'editor:resolveLocalLayerMaskPreview': session.resolveLocalLayerMaskPreview,
+    'editor:sampleSessionPixelAt': session.sampleSessionPixelAt,
     'editor:runAutoColor'(previewSessionId) {
       if (session.getPreviewSessionId()) session.sessionOfPhoto(previewSessionId);
       // There is no model to run yet.

@@ -5,6 +5,7 @@ import type { ProcessParams } from '#shared/process-params';
 export * from './session/auto-color';
 export * from './session/export-photo';
 export * from './session/inspect-access';
+export * from './session/local-masks';
 export * from './session/mattes';
 export * from './session/memory';
 export * from './session/open-preview';

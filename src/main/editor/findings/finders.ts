@@ -1,10 +1,11 @@
+import type { Rotation } from '#shared/editor-types';
 import type { FindingKinds, FindingName, Findings } from '#shared/findings';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { SETTLE_PREVIEW_LONG_EDGE } from '#shared/preview-quality';
 import { backdrop } from './backdrop';
 import { bareSkin, skinRetouch } from './bare-skin';
 import { darkCircles, neckLines, shine } from './face-light';
-import { clothing, faceBoxes, faceGroups, parts, person, skin } from './people';
+import { clothFolds, clothing, faceBoxes, faceGroups, parts, person, skin } from './people';
 import { sky } from './sky';
 
 /** So that a file's findings are those of the screen: never is a finder shown more of a photo. */
@@ -16,8 +17,15 @@ export interface Finder<Name extends FindingName> {
   from?: readonly FindingName[];
   /** Of a model whose answers are kept on disk. Another one looks again. */
   modelFile?: () => string;
+  /** It goes by what is up in the photo as the edit turns it: after a turn it looks again. */
+  mindsTurn?: true;
   /** In the whole photo, unedited. Null when there is no such thing in it; the signal says that nobody waits. */
-  find(photo: RgbFrame, known: Findings, signal: AbortSignal): Promise<FindingKinds[Name] | null>;
+  find(
+    photo: RgbFrame,
+    known: Findings,
+    signal: AbortSignal,
+    turn: Rotation,
+  ): Promise<FindingKinds[Name] | null>;
 }
 
 /** Who looks for what. All else is told by the page or stays unknown, and what needs it is left out. */
@@ -33,6 +41,7 @@ export const finders: { [Name in FindingName]?: Finder<Name> } = {
   darkCircles,
   neckLines,
   clothing,
+  clothFolds,
   sky,
   backdrop,
 };

@@ -1,10 +1,13 @@
+import { findClothFolds, type ClothPatch } from '#pellux-native';
 import { turnToUpright } from '#shared/face-box';
 import type { Findings } from '#shared/findings';
 import type { PersonParts } from '#shared/matte-types';
 import { runModelTask } from '../../ai/model-process';
-import { divideGarments } from '../clothing-matting-engine';
+import { foldPatches, maskOfScope } from '../clothing-beautify';
+import { computeClothingMatteFallback, divideGarments } from '../clothing-matting-engine';
 import { hairMattingOnnxPath } from '../hair-matting';
 import { INFER_MAX_EDGE } from '../hair-matting-engine';
+import { hipLineOf } from '../hip-line';
 import { YUNET_CANVAS, yunetPath } from '../yunet-face-detector';
 import type { Finder } from './finders';
 import { fitFrame, turnFrame, turnPlaneBack } from './frames';
@@ -59,10 +62,29 @@ export const person: Finder<'person'> = {
 };
 
 export const clothing: Finder<'clothing'> = {
-  from: ['parts'],
-  async find(_photo, known) {
-    const parts = partsOf(known);
-    return parts && divideGarments(parts.clothing);
+  from: ['parts', 'faceBoxes', 'pose', 'skinByColour'],
+  async find({ width, height }, known) {
+    const belowHips = hipLineOf(known, width / height) ?? undefined;
+    const { parts, pose, skinByColour } = known;
+    if (parts === undefined && pose && skinByColour) {
+      const { maskData, maskWidth, maskHeight } = pose;
+      const skin = [skinByColour.data, skinByColour.width, skinByColour.height] as const;
+      return computeClothingMatteFallback(maskData, maskWidth, maskHeight, ...skin, belowHips);
+    }
+    const garments = partsOf(known)?.clothing;
+    return garments ? divideGarments(garments, belowHips) : null;
+  },
+};
+
+export const clothFolds: Finder<'clothFolds'> = {
+  from: ['clothing', 'faceBoxes'],
+  async find(photo, { clothing, faceBoxes }) {
+    if (clothing === undefined) throw new Error('garments are not known');
+    const patches = clothing && foldPatches(photo, maskOfScope(clothing, 'linked'), faceBoxes?.length);
+    if (!patches) return null;
+    const find = (patch: ClothPatch) => findClothFolds(photo.rgb, photo.width, photo.height, patch);
+    const [fine, coarse] = await Promise.all([find(patches.fine), find(patches.coarse)]);
+    return { fine, coarse };
   },
 };
 

@@ -86,6 +86,19 @@ test('what builds on other findings is made anew when they change, and only then
   expect([await skin(), find.mock.calls.length]).toEqual([5, 2]);
 });
 
+test('what goes by up and down is looked for again after a turn, and known after the turn back', async () => {
+  const find = vi.fn<Finder<'sky'>['find']>(async (_photo, _known, _signal, turn) => plane(turn));
+  finders.sky = { find, mindsTurn: true };
+  const findings = openFindings('a');
+  const skies = [];
+  for (const turn of [0, 90, 0] as const) {
+    findings.turnTo(turn);
+    await findings.ensure(['sky'], whole);
+    skies.push(findings.known.sky!.data[0]);
+  }
+  expect([skies, find.mock.calls.length]).toEqual([[0, 90, 0], 2]);
+});
+
 test('what can not be found is missing, and is looked for again by the next one alone', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const find = vi.fn(() => Promise.reject(new Error('no model')));

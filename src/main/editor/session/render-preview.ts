@@ -34,6 +34,7 @@ export async function renderPreview(params: ProcessParams, request?: RenderReque
   }
   const signal = request && newest.signal;
 
+  session.findings.turnTo(request?.displayGeometry?.rotation ?? 0);
   if (request?.previewPass !== 'drag') await findForFrame(session, params, request?.deferHeavyMattes);
   const awaits = session.findings.missing(neededFindings(params));
   const { width, height, pixels, report, warnings } = await gradeSession(session, params, {

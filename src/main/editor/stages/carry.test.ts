@@ -34,4 +34,12 @@ test('points and planes go through every warp so far, one after the other', () =
   expect(carried.data[40 * size + 32]).toBeCloseTo(push(stretch(cell)).y, 3);
   expect(carry.plane({ ...plane }).data).toBe(carried.data);
   expect(AS_FOUND.plane(plane)).toBe(plane);
+
+  // The same as a correction of the lower right quarter.
+  const area = { left: 0.5, top: 0.5, right: 1, bottom: 1 };
+  const data = Int8Array.from({ length: size * size }, (_, i) => 2 * Math.floor(i / size) - 64);
+  const correction = carry.correction({ data, width: size, height: size, area, range: 1 });
+  const shown = push(stretch({ x: 0.5 + 1.5 / size / 2, y: 0.5 + 40.5 / size / 2 }));
+  const told = 2 * (size * 2 * (shown.y - 0.5) - 0.5) - 64;
+  expect(Math.abs(correction.data[40 * size + 1] - told)).toBeLessThan(1.5);
 });

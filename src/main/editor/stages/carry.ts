@@ -1,6 +1,9 @@
+import { clamp } from '#shared/clamp';
+import type { LightCorrection } from '#shared/light-correction';
 import type { MattePlane } from '#shared/matte-types';
 import { planeValueAt } from '#shared/plane-value';
-import type { Point } from '#shared/rect';
+import type { NormRect } from '#shared/face-geom';
+import type { Point, Size } from '#shared/rect';
 
 /**
  * What a stage has done to the shapes in the picture: what now lies at a place, lay at the place answered. Both are
@@ -14,35 +17,115 @@ export interface Carry {
   plane(plane: MattePlane): MattePlane;
   /** Each point's x and y are the first of `stride` numbers; the others stay. */
   points(points: Float32Array, stride?: number): Float32Array;
+  correction(correction: LightCorrection): LightCorrection;
 }
 
 /** As long as no stage has bent the picture. */
-export const AS_FOUND: Carry = { plane: (plane) => plane, points: (points) => points };
+export const AS_FOUND: Carry = {
+  plane: (plane) => plane,
+  points: (points) => points,
+  correction: (correction) => correction,
+};
 
-export function carryFurther({ plane, points }: Carry, warp: Warp): Carry {
+export function carryFurther({ plane, points, correction }: Carry, warp: Warp): Carry {
   return {
     plane: (found) => warpedPlane(plane(found), warp),
     points: (found, stride = 2) => warpedPoints(points(found, stride), stride, warp),
+    correction: (found) => warpedCorrection(correction(found), warp),
   };
 }
 
-const warped = new WeakMap<Warp, WeakMap<Float32Array, Float32Array>>();
+interface Moved {
+  /** How far from each place lies what it shows, x and y for each node of a lattice over the photo. */
+  offsets: Float32Array;
+  /** What was carried already, by its values. */
+  carried: WeakMap<object, Float32Array | Int8Array>;
+}
+const moves = new WeakMap<Warp, Moved>();
 
-function warpedPlane({ data, width, height }: MattePlane, warp: Warp): MattePlane {
-  let known = warped.get(warp);
-  if (!known) warped.set(warp, (known = new WeakMap()));
-  let moved = known.get(data);
+/** Nodes to a side: as fine as the fields by which stages bend the picture. */
+const LATTICE = 257;
+
+/** Asked for each cell of a large plane, a warp would hold up the event loop. */
+function moveOf(warp: Warp): Moved {
+  let moved = moves.get(warp);
   if (!moved) {
-    moved = new Float32Array(data.length);
-    for (let row = 0, at = 0; row < height; row++) {
-      for (let column = 0; column < width; column++, at++) {
-        const { x, y } = warp({ x: (column + 0.5) / width, y: (row + 0.5) / height });
-        moved[at] = planeValueAt({ data, width, height }, x, y);
+    const offsets = new Float32Array(2 * LATTICE * LATTICE);
+    for (let row = 0, at = 0; row < LATTICE; row++) {
+      for (let column = 0; column < LATTICE; column++, at += 2) {
+        const place = { x: column / (LATTICE - 1), y: row / (LATTICE - 1) };
+        const from = warp(place);
+        offsets[at] = from.x - place.x;
+        offsets[at + 1] = from.y - place.y;
       }
     }
-    known.set(data, moved);
+    moves.set(warp, (moved = { offsets, carried: new WeakMap() }));
   }
-  return { data: moved, width, height };
+  return moved;
+}
+
+/** Calls `move` for each cell that shows another place, with that place in fractions of the photo. */
+function eachMovedCell(
+  { offsets }: Moved,
+  { width, height, left = 0, top = 0, right = 1, bottom = 1 }: Size & Partial<NormRect>,
+  move: (cell: number, x: number, y: number) => void,
+) {
+  for (let row = 0, cell = 0; row < height; row++) {
+    const y = top + ((row + 0.5) / height) * (bottom - top);
+    const v = y * (LATTICE - 1);
+    const above = Math.min(Math.floor(v), LATTICE - 2);
+    for (let column = 0; column < width; column++, cell++) {
+      const x = left + ((column + 0.5) / width) * (right - left);
+      const u = x * (LATTICE - 1);
+      const before = Math.min(Math.floor(u), LATTICE - 2);
+      const upper = 2 * (above * LATTICE + before);
+      const under = upper + 2 * LATTICE;
+      const between = (i: number) => {
+        const high = offsets[upper + i] + (offsets[upper + i + 2] - offsets[upper + i]) * (u - before);
+        const low = offsets[under + i] + (offsets[under + i + 2] - offsets[under + i]) * (u - before);
+        return high + (low - high) * (v - above);
+      };
+      const [aside, down] = [between(0), between(1)];
+      if (aside || down) move(cell, x + aside, y + down);
+    }
+  }
+}
+
+function warpedPlane(plane: MattePlane, warp: Warp): MattePlane {
+  const moved = moveOf(warp);
+  let data = moved.carried.get(plane.data) as Float32Array | undefined;
+  if (!data) {
+    const carried = (data = plane.data.slice());
+    eachMovedCell(moved, plane, (cell, x, y) => (carried[cell] = planeValueAt(plane, x, y)));
+    moved.carried.set(plane.data, carried);
+  }
+  return { ...plane, data };
+}
+
+function warpedCorrection(correction: LightCorrection, warp: Warp): LightCorrection {
+  const moved = moveOf(warp);
+  const { data: found, width, height, area } = correction;
+  let data = moved.carried.get(found) as Int8Array | undefined;
+  if (!data) {
+    const carried = (data = found.slice());
+    const channels = found.length / (width * height);
+    eachMovedCell(moved, { width, height, ...area }, (cell, x, y) => {
+      const column = ((x - area.left) / (area.right - area.left)) * width - 0.5;
+      const row = ((y - area.top) / (area.bottom - area.top)) * height - 0.5;
+      const [before, above] = [Math.floor(column), Math.floor(row)];
+      for (let c = 0; c < channels; c++) {
+        const at = (right: number, down: number) =>
+          found[
+            channels * (clamp(above + down, 0, height - 1) * width + clamp(before + right, 0, width - 1)) + c
+          ];
+        const high = at(0, 0) + (at(1, 0) - at(0, 0)) * (column - before);
+        const low = at(0, 1) + (at(1, 1) - at(0, 1)) * (column - before);
+        carried[channels * cell + c] = Math.round(high + (low - high) * (row - above));
+      }
+    });
+    moved.carried.set(found, carried);
+  }
+  return { ...correction, data };
 }
 
 /** A thousandth of a pixel of the largest photos. */

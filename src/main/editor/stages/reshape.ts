@@ -22,6 +22,7 @@ const FARTHEST = 0.16;
 const INTERPOLATION = 2;
 
 export const reshapeStage: Stage = {
+  bends: true,
   reach(_params, { findings, photoToBuffer }) {
     const { width, height } = photoIn(photoToBuffer);
     const widths = (findings.faces ?? []).map(({ landmarks: at }) =>

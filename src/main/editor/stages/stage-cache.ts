@@ -80,6 +80,9 @@ export function createStageCache() {
       const entry = entries.get(slot(stage, picture));
       return entry?.key === key ? entry : null;
     },
+    /** The last one that was made, whatever edit it belongs to. */
+    newest: (stage: StageName, picture: Float32Array): CachedOutput | null =>
+      entries.get(slot(stage, picture)) ?? null,
     /** With `owned`, the cache alone holds the pixels from now on. */
     keep(stage: StageName, key: string, output: CachedOutput, owned: boolean) {
       const place = slot(stage, output.rgb);

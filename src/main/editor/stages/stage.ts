@@ -26,6 +26,8 @@ export interface RenderContext extends Omit<ColorGradeOptions, 'personMask'> {
   background?: boolean;
   /** Memory as large as the stage's frame, which nobody needs any more: fresh memory is dearer than a grade. */
   takeSpare?(frame: Float32Array): Float32Array | undefined;
+  /** A frame of its own that a stage needs no more. What it answers is given back by others. */
+  giveBack?(frame: Float32Array): void;
 }
 
 /** Of a buffer that shows a whole photo, in which nothing was found. */
@@ -64,6 +66,8 @@ export interface StageResult {
 export interface Stage {
   /** How many pixels of the frame it looks beyond the one that it writes; `Infinity` if it needs the whole frame. */
   reach(params: Partial<ProcessParams>, context: RenderContext): number;
+  /** It moves things, and so brings in what lay beside the frame: whoever renders a part adds its reach around it. */
+  bends?: boolean;
   /** On what its output depends beside its frame, its own parameters and the findings that it needs. */
   reads?(params: Partial<ProcessParams>, context: RenderContext): unknown;
   /** Begins what needs no pixels, while earlier stages are at work. */

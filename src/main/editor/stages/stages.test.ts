@@ -107,7 +107,7 @@ test.each<[string, Partial<ProcessParams>, Findings, string[]]>([
     'a layer that does',
     { localAdjustments: [{ ...layer, radialBlurAmount: 0.5 }] },
     {},
-    ['局部调整未生效：遮罩不可用'],
+    ['局部调整「天空」未生效：遮罩不可用'],
   ],
 ])('with %s, %o lacks what it should', async (_, params, findings, lacked) => {
   const frame = { rgb: new Float32Array(3), width: 1, height: 1 };

@@ -39,6 +39,7 @@ test.each([
   ['two people', [poseAt(0.3), poseAt(0.6)], faces(0.1), false],
   ['two people, of whom one was found twice', [poseAt(0.5), poseAt(0.5)], faces(0.05, 0.1), false],
   ['one person before a crowd', [poseAt(0.5)], faces(0.1, 0.04, 0.03), true],
+  ['a body of rock', [poseAt(0.12)], [], false],
   ['nobody', [], [], false],
 ])('%s', async (_, poses, known, hasPose) => {
   expect((await look(poses, known)) !== null).toBe(hasPose);

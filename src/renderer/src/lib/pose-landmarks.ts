@@ -2,6 +2,7 @@ import type { BodyPoseGeom } from '#shared/body-pose';
 import type { Rotation } from '#shared/editor-types';
 import type { FaceGeom } from '#shared/face-geom';
 import type { MattePlane } from '#shared/matte-types';
+import { planeValueAt } from '#shared/plane-value';
 import type { Size } from '#shared/rect';
 import { sampleBilinear } from '#shared/skin-color-voter';
 import { runPortraitVision } from './portrait-vision';
@@ -29,7 +30,15 @@ export async function computeBodyPoseGeom(
   if (!first || !others.every((pose) => isSamePerson(first, pose, photo)) || hasSecondFace(faces))
     return null;
   const mask = await computePersonMask(photo, turn);
-  return mask.data.length > 0 ? geomFromLandmarks(first, reduced(mask)) : null;
+  return shareOnPerson(first, mask) > 0.4 ? geomFromLandmarks(first, reduced(mask)) : null;
+}
+
+/** The model sees bodies in rocks and trees too. */
+function shareOnPerson(pose: Float32Array, mask: MattePlane): number {
+  if (mask.data.length === 0) return 0;
+  const torso = [...SHOULDERS, ...HIPS].map((joint) => [pose[3 * joint], pose[3 * joint + 1]]);
+  const shown = torso.filter((place) => place.every((value) => value >= 0 && value <= 1));
+  return shown.reduce((sum, [x, y]) => sum + planeValueAt(mask, x, y) / shown.length, 0);
 }
 
 /** The model finds some people twice. */

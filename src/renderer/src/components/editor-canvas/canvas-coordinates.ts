@@ -1,6 +1,6 @@
 import { invert, mapPoint, mapRect } from '#shared/affine-map';
 import { displayedFrame, pictureToFrame, UNIT } from '#shared/displayed-frame';
-import type { Point, Rect } from '#shared/rect';
+import type { Point, Rect, Size } from '#shared/rect';
 import { clampUnit } from '../../lib/compare-viewport';
 import type { FrameView } from './frame-view';
 
@@ -19,4 +19,15 @@ export function canvasEventToNorm(
   const toPicture = invert(pictureToFrame(displayedFrame(picture, geometry), UNIT, canvasBox));
   const { x, y } = mapPoint(toPicture, { x: clientX - canvasBox.x, y: clientY - canvasBox.y });
   return { x: clampUnit(x), y: clampUnit(y) };
+}
+
+/** Where the canvas, of that size on screen, shows a point of the picture. */
+export function pointOnFrame({ picture, geometry }: FrameView, shown: Size, point: Point): Point {
+  return mapPoint(pictureToFrame(displayedFrame(picture, geometry), UNIT, shown), point);
+}
+
+/** The length on screen of the whole picture's shorter edge, whatever part of it is shown. */
+export function shorterEdgeOnFrame({ picture, geometry }: FrameView, shown: Size): number {
+  const { a, b, c, d } = pictureToFrame(displayedFrame(picture, geometry), UNIT, shown);
+  return Math.min(Math.hypot(a, b), Math.hypot(c, d));
 }

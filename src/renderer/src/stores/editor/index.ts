@@ -32,6 +32,7 @@ import { developSliders, syncRawKelvinDecode } from './raw-development';
 import * as render from './render';
 import * as renderSchedule from './render-schedule';
 import * as resets from './resets';
+import * as samPick from './sam-pick';
 import * as singleExport from './single-export';
 import { state, stateRefs } from './state';
 import * as statusLine from './status-line';
@@ -91,6 +92,7 @@ export const useEditorStore = defineStore('editor', () => {
     ...watermark,
     ...batchPreflight,
     ...maskTools,
+    ...samPick,
     ...portrait,
     ...portraitSession,
     ...faceGroups,
@@ -107,6 +109,9 @@ function getters() {
         state.params !== null &&
         (state.status !== 'error' || state.previewImageData !== null),
     ),
+
+    /** One that is being opened takes no masks yet; one that is being rendered does. */
+    takesMasks: computed(() => state.photo !== null && state.params !== null && state.status !== 'loading'),
 
     canUndo: computed(
       () => state.undoStack.length > 0 || state.pendingUndoBase !== null || state.autoColorApplied,

@@ -1,12 +1,60 @@
-import type { LocalGradeParams, RadialBlurMode } from '#shared/local-adjustment';
+import { clamp } from '#shared/clamp';
+import { shouldLiveColorPreview } from '#shared/live-color-preview';
+import {
+  cloneLocalGradeParams,
+  createLocalAdjustmentLayer,
+  type LocalAdjustmentLayer,
+  type LocalGradeParams,
+  type LocalMaskProviderId,
+  type RadialBlurMode,
+} from '#shared/local-adjustment';
+import { HSL_BAND_KEYS } from '#shared/layered-color-grade';
+import { isOneOf } from '#shared/is-one-of';
+import { changeParamsWhileMoving } from './change-edit';
+import { addLayer, layersWith, newLayerId } from './layer-list';
 
-// Local layers can't be edited yet: no panel calls these.
+/** With a mask of its own, which the session makes. */
+export async function addMaskLayer(providerId: LocalMaskProviderId) {
+  await addLayer(createLocalAdjustmentLayer(providerId, newLayerId()));
+}
 
-export function updateLocalLayerParams(_layerId: string, _patch: Partial<LocalGradeParams>) {}
+function changeWhileMoving(
+  layerId: string,
+  change: (layer: LocalAdjustmentLayer) => LocalAdjustmentLayer,
+  liveColor = true,
+) {
+  const localAdjustments = layersWith(layerId, change);
+  if (localAdjustments) changeParamsWhileMoving({ localAdjustments }, { liveColor });
+}
 
-export function updateLocalLayerOpacity(_layerId: string, _opacity: number) {}
+/** Follows the hand like the same slider of the whole photo. */
+export function updateLocalLayerParams(layerId: string, patch: Partial<LocalGradeParams>) {
+  const isLive = (key: string) => shouldLiveColorPreview(key) || isOneOf<string>(HSL_BAND_KEYS, key);
+  changeWhileMoving(
+    layerId,
+    (layer) => ({ ...layer, params: cloneLocalGradeParams({ ...layer.params, ...patch }) }),
+    Object.keys(patch).every(isLive),
+  );
+}
+
+export function updateLocalLayerOpacity(layerId: string, opacity: number) {
+  changeWhileMoving(layerId, (layer) => ({ ...layer, opacity: clamp(opacity, 0, 1) }));
+}
 
 export function updateLocalLayerRadialBlur(
-  _layerId: string,
-  _patch: { radialBlurAmount?: number; radialBlurMode?: RadialBlurMode },
-) {}
+  layerId: string,
+  {
+    radialBlurAmount: amount,
+    radialBlurMode: mode,
+  }: { radialBlurAmount?: number; radialBlurMode?: RadialBlurMode },
+) {
+  changeWhileMoving(
+    layerId,
+    (layer) => ({
+      ...layer,
+      ...(typeof amount === 'number' && { radialBlurAmount: clamp(amount, 0, 1) }),
+      ...(isOneOf(['spin', 'zoom'], mode) && { radialBlurMode: mode }),
+    }),
+    false,
+  );
+}

@@ -21,6 +21,7 @@ import {
 import type { PhotoSwitchPhase } from '#shared/photo-switch-status';
 import type { PreviewPass } from '#shared/portrait-geometry-protocol';
 import type { ProcessParams, SkyReplacePreset } from '#shared/process-params';
+import type { Rect } from '#shared/rect';
 
 export type EditorStatus = 'idle' | 'loading' | 'rendering' | 'ready' | 'error';
 export type DetectorStatus = 'idle' | 'running' | 'ready' | 'empty' | 'error';
@@ -32,6 +33,8 @@ export interface LocalMaskOverlay {
   height: number;
   /** 0 outside, 255 inside; row by row. */
   pixels: Uint8Array;
+  /** The pixels are those of the overlay before, but for this part: a hand at work is drawing in them. */
+  changed?: Rect;
 }
 
 // Each field has its first value here, in the group that says when it comes back to it.

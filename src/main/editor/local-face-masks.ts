@@ -1,0 +1,106 @@
+import { FACE_OVAL, faceLandmarkCount, faceLandmarkX, faceLandmarkY, type FaceGeom } from '#shared/face-geom';
+import type { MattePlane } from '#shared/matte-types';
+import { planeValueAt } from '#shared/plane-value';
+import type { Point } from '#shared/rect';
+
+const OUTER_LIPS = [
+  61, 146, 91, 181, 84, 17, 314, 405, 321, 375, 291, 409, 270, 269, 267, 0, 37, 39, 40, 185,
+];
+/** Each one's centre, then four points on its rim. */
+const IRISES = [
+  [468, 469, 470, 471, 472],
+  [473, 474, 475, 476, 477],
+];
+
+type Faces = readonly FaceGeom[];
+
+/** In pixels of the mask. */
+const pointsOf = (face: FaceGeom, indices: readonly number[], width: number, height: number): Point[] =>
+  indices.map((index) => ({ x: faceLandmarkX(face, index) * width, y: faceLandmarkY(face, index) * height }));
+
+export function buildFaceOvalMask(faces: Faces, width: number, height: number): Float32Array {
+  const mask = new Float32Array(width * height);
+  for (const face of faces) fillPolygon(mask, width, height, pointsOf(face, FACE_OVAL, width, height));
+  return mask;
+}
+
+export function buildLipsMask(faces: Faces, width: number, height: number): Float32Array | null {
+  if (faces.length === 0) return null;
+  const mask = new Float32Array(width * height);
+  for (const face of faces) fillPolygon(mask, width, height, pointsOf(face, OUTER_LIPS, width, height));
+  return mask;
+}
+
+export function buildIrisMask(faces: Faces, width: number, height: number): Float32Array | null {
+  const withIrises = faces.filter((face) => faceLandmarkCount(face) > IRISES[1][4]);
+  if (withIrises.length === 0) return null;
+  const mask = new Float32Array(width * height);
+  for (const face of withIrises) {
+    for (const iris of IRISES) {
+      const [centre, ...rim] = pointsOf(face, iris, width, height);
+      const radius = rim.reduce((sum, { x, y }) => sum + Math.hypot(x - centre.x, y - centre.y), 0) / 4;
+      fillPolygon(mask, width, height, circle(centre, radius));
+    }
+  }
+  return mask;
+}
+
+const CORNERS = 24;
+
+const circle = ({ x, y }: Point, radius: number): Point[] =>
+  Array.from({ length: CORNERS }, (_, corner) => {
+    const angle = (2 * Math.PI * corner) / CORNERS;
+    return { x: x + radius * Math.cos(angle), y: y + radius * Math.sin(angle) };
+  });
+
+/** The skin within the faces' outlines, without the lips. */
+export function buildFaceSkinMask(
+  faces: Faces,
+  width: number,
+  height: number,
+  skin: MattePlane,
+): Float32Array | null {
+  const lips = buildLipsMask(faces, width, height);
+  if (!lips) return null;
+  const mask = buildFaceOvalMask(faces, width, height);
+  for (let row = 0, at = 0; row < height; row++) {
+    for (let column = 0; column < width; column++, at++) {
+      if (mask[at] === 0) continue;
+      const bare = planeValueAt(skin, (column + 0.5) / width, (row + 0.5) / height);
+      mask[at] = Math.min(mask[at], bare) * (1 - lips[at]);
+    }
+  }
+  return mask;
+}
+
+/** Lines of a pixel's height that are looked at. */
+const LINES = 4;
+
+/** Adds a shape; the pixels on its edge get their share. */
+function fillPolygon(mask: Float32Array, width: number, height: number, corners: readonly Point[]) {
+  const rows = corners.map(({ y }) => y);
+  const top = Math.max(0, Math.floor(Math.min(...rows)));
+  const bottom = Math.min(height, Math.ceil(Math.max(...rows)));
+  const covered = new Float32Array(width);
+  for (let row = top; row < bottom; row++) {
+    covered.fill(0);
+    for (let line = 0; line < LINES; line++) {
+      const y = row + (line + 0.5) / LINES;
+      const crossings = corners.flatMap((from, index) => {
+        const to = corners[(index + 1) % corners.length];
+        if (from.y <= y === to.y <= y) return [];
+        return from.x + ((y - from.y) / (to.y - from.y)) * (to.x - from.x);
+      });
+      crossings.sort((a, b) => a - b);
+      for (let pair = 0; pair + 1 < crossings.length; pair += 2)
+        addSpan(covered, Math.max(0, crossings[pair]), Math.min(width, crossings[pair + 1]));
+    }
+    for (let column = 0, at = row * width; column < width; column++, at++)
+      mask[at] = Math.max(mask[at], covered[column]);
+  }
+}
+
+function addSpan(covered: Float32Array, from: number, to: number) {
+  for (let column = Math.floor(from); column < to; column++)
+    covered[column] += (Math.min(to, column + 1) - Math.max(from, column)) / LINES;
+}

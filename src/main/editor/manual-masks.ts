@@ -1,0 +1,115 @@
+import { drawStrokes, maskRange, type StrokeLine } from '#pellux-native';
+import { drawMask } from '#shared/drawn-mask';
+import type {
+  BrushMask,
+  ColorRangeMask,
+  LinearMask,
+  LuminanceRangeMask,
+  ManualMask,
+  RadialMask,
+} from '#shared/local-adjustment';
+import type { SessionPixelSample } from '#shared/local-mask-types';
+import type { MattePlane } from '#shared/matte-types';
+import type { RgbFrame } from '#shared/pixel-frames';
+import type { Size } from '#shared/rect';
+import { clamp } from '#shared/clamp';
+import { hueOf } from '#shared/skin-color-voter';
+import { resampleMask } from './local-mask';
+
+const linesOf = ({ strokes, radius }: BrushMask): StrokeLine[] =>
+  strokes.map((stroke) => ({
+    points: Float32Array.from(stroke.points.flatMap(({ x, y }) => [x, y])),
+    count: stroke.points.length,
+    radius: stroke.radius ?? radius,
+    erase: stroke.erase,
+  }));
+
+export const buildBrushMask = (mask: BrushMask, width: number, height: number): Float32Array =>
+  drawStrokes(linesOf(mask), new Float32Array(width * height), width, height, { atOnce: true });
+
+export const buildLinearGradientMask = (mask: LinearMask, width: number, height: number) =>
+  buildGradientMask(mask, width, height);
+
+export const buildRadialGradientMask = (mask: RadialMask, width: number, height: number) =>
+  buildGradientMask(mask, width, height);
+
+function buildGradientMask(mask: LinearMask | RadialMask, width: number, height: number): Float32Array {
+  const pixels = new Uint8Array(width * height);
+  drawMask({ width, height, pixels }, mask);
+  return Float32Array.from(pixels, (value) => value / 255);
+}
+
+export const buildColorRangeMask = (mask: ColorRangeMask, ...sizes: RangeSizes) =>
+  buildRangeMask(mask, ...sizes);
+
+export const buildLuminanceRangeMask = (mask: LuminanceRangeMask, ...sizes: RangeSizes) =>
+  buildRangeMask(mask, ...sizes);
+
+type RangeSizes = [rgb: Float32Array, rgbWidth: number, rgbHeight: number, width: number, height: number];
+
+function buildRangeMask(
+  mask: ColorRangeMask | LuminanceRangeMask,
+  ...[rgb, rgbWidth, rgbHeight, width, height]: RangeSizes
+): Float32Array {
+  const found = maskRange(rgb, new Uint8Array(rgbWidth * rgbHeight), mask, { atOnce: true });
+  const plane = Float32Array.from(found, (value) => value / 255);
+  return resampleMask(plane, rgbWidth, rgbHeight, width, height);
+}
+
+/** At a size of one's choice. Ranges are read from the frame. */
+export function buildManualMask(
+  mask: ManualMask,
+  { rgb, width: rgbWidth, height: rgbHeight }: RgbFrame,
+  width: number,
+  height: number,
+): Float32Array {
+  if (mask.kind === 'brush') return buildBrushMask(mask, width, height);
+  if (mask.kind === 'linear' || mask.kind === 'radial') return buildGradientMask(mask, width, height);
+  return buildRangeMask(mask, rgb, rgbWidth, rgbHeight, width, height);
+}
+
+export function sampleImageAtNorm(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  x: number,
+  y: number,
+): SessionPixelSample {
+  const column = clamp(Math.floor(x * width), 0, width - 1);
+  const row = clamp(Math.floor(y * height), 0, height - 1);
+  const [r, g, b] = rgb.subarray(3 * (row * width + column));
+  const val = Math.max(r, g, b);
+  const spread = val - Math.min(r, g, b);
+  return {
+    hue: hueOf(r, g, b, val, spread),
+    sat: val > 0 ? spread / val : 0,
+    val,
+    luma: 0.2126 * r + 0.7152 * g + 0.0722 * b,
+  };
+}
+
+/** Enlarged, a stroke still has soft and round edges. */
+const CELLS_PER_RADIUS = 16;
+const MAX_CELLS = 2048;
+
+const planes = new WeakMap<BrushMask, { width: number; height: number; plane: Promise<MattePlane> }>();
+
+/** Painted strokes as the engine takes them: made once for each mask, whatever frames it is used on. */
+export function brushPlane(mask: BrushMask, photo: Size): Promise<MattePlane> {
+  const radii = mask.strokes.map(({ radius = mask.radius }) => radius);
+  const shorter = Math.min(MAX_CELLS, Math.ceil(CELLS_PER_RADIUS / Math.min(1, ...radii)));
+  const scale = shorter / Math.min(photo.width, photo.height);
+  const [width, height] = [Math.round(photo.width * scale), Math.round(photo.height * scale)];
+  const known = planes.get(mask);
+  // Frames of one photo differ by their rounding.
+  if (
+    known &&
+    Math.abs(known.width - width) <= 0.01 * width &&
+    Math.abs(known.height - height) <= 0.01 * height
+  )
+    return known.plane;
+  const drawn = drawStrokes(linesOf(mask), new Float32Array(width * height), width, height);
+  const plane = drawn.then((data) => ({ data, width, height }));
+  planes.set(mask, { width, height, plane });
+  return plane;
+}

@@ -1,0 +1,70 @@
+import {
+  extractLocalAdjustments,
+  type LocalAdjustmentLayer,
+  type LocalMaskProviderId,
+} from '#shared/local-adjustment';
+import { findingsForMasks } from '#shared/local-mask-needs';
+import type { MaskPreviewResult, SessionPixelSample } from '#shared/local-mask-types';
+import { errorMessage } from '#shared/error-message';
+import { computeDragProxySize } from '../drag-proxy';
+import { resolveProviderMask } from '../local-mask';
+import { buildManualMask, sampleImageAtNorm } from '../manual-masks';
+import { localMaskSources } from '../mask-context-builder';
+import { AS_FOUND } from '../stages/carry';
+import { ensureFindings } from './mattes';
+import { sessionFor, type Session } from './state';
+
+// What the page asks about the masks of local layers, all on the picture that the layers work on.
+
+/** The whole frame as it was when the layers last got it; before the first render, the photo itself. */
+function pictureOf({ preview, stages }: Session) {
+  const kept = stages.newest('image', preview.rgb);
+  return { frame: { ...preview, rgb: kept?.rgb ?? preview.rgb }, carry: kept?.carry ?? AS_FOUND };
+}
+
+export const resolveLocalMaskPreview = (
+  providerId: LocalMaskProviderId,
+  maxEdge: number,
+): Promise<MaskPreviewResult> =>
+  answerMask(maxEdge, async (session, width, height) => {
+    await ensureFindings(session, ...findingsForMasks([{ providerId }]));
+    const sources = localMaskSources(session.findings.known, pictureOf(session).carry);
+    return resolveProviderMask(providerId, sources, width, height);
+  });
+
+export async function resolveLocalLayerMaskPreview(
+  stored: LocalAdjustmentLayer,
+  maxEdge: number,
+): Promise<MaskPreviewResult> {
+  const [layer] = extractLocalAdjustments({ localAdjustments: [stored] });
+  const mask = layer?.manualMask;
+  if (!mask) return layer ? resolveLocalMaskPreview(layer.providerId, maxEdge) : { status: 'unavailable' };
+  return answerMask(maxEdge, async (session, width, height) =>
+    buildManualMask(mask, pictureOf(session).frame, width, height),
+  );
+}
+
+async function answerMask(
+  maxEdge: number,
+  make: (session: Session, width: number, height: number) => Promise<Float32Array | null>,
+): Promise<MaskPreviewResult> {
+  try {
+    const session = sessionFor(null);
+    const { width, height } = computeDragProxySize(session.preview.width, session.preview.height, maxEdge);
+    const mask = await make(session, width, height);
+    if (!mask) return { status: 'unavailable' };
+    return {
+      status: 'ready',
+      width,
+      height,
+      pixels: Uint8Array.from(mask, (value) => Math.round(255 * value)),
+    };
+  } catch (error) {
+    return { status: 'error', error: errorMessage(error) };
+  }
+}
+
+export function sampleSessionPixelAt(x: number, y: number): SessionPixelSample {
+  const { rgb, width, height } = pictureOf(sessionFor(null)).frame;
+  return sampleImageAtNorm(rgb, width, height, x, y);
+}
