@@ -1,3 +1,4 @@
+import { beauty } from './beauty';
 import { canvas } from './canvas';
 import { culling } from './culling';
 import { decode } from './decode';
@@ -24,6 +25,7 @@ const benchmarks: Benchmark[] = [
   open,
   filmStrip,
   grade,
+  beauty,
   render,
   reshape,
   drag,

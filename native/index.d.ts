@@ -114,6 +114,41 @@ export interface WarpField {
   blend?: Float32Array;
 }
 
+/** Streaks about a point of the frame, in its pixels. */
+export interface RadialBlur {
+  /** Along the rays from the point, not along circles. */
+  zoom: boolean;
+  x: number;
+  y: number;
+  /** From one end of a streak to the other: radians, or the logarithm of the distances' ratio. */
+  span: number;
+}
+
+/** Answers the buffer given if the blur has no span. */
+export function blurRadially(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  blur: RadialBlur,
+  options?: FrameWorkOptions,
+): Promise<Float32Array>;
+export function blurRadially(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  blur: RadialBlur,
+  options: AtOnce,
+): Float32Array;
+
+/** Mixes an adjusted frame in where the mask says, in linear light. `into` may be either frame. */
+export function mixLayer(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  adjusted: Float32Array,
+  options: PhotoWorkOptions & { layer: LayerMask },
+): Promise<Float32Array>;
+
 /**
  * Bends a frame where the fields lie, and copies it elsewhere: their borders should lie still. Where fields overlap,
  * their offsets add up. Answers the buffer given if no field reaches into it.
