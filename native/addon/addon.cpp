@@ -326,7 +326,7 @@ Napi::Value maskRange(const Napi::CallbackInfo& info) {
   auto mask = info[1].As<Napi::Uint8Array>();
   if (rgb.ElementLength() != 3 * mask.ElementLength()) throw Napi::TypeError::New(info.Env(), "A pixel has one byte");
   const Pass pass = rangePass(rgb.Data(), mask.Data(), mask.ElementLength(), readRange(info[2].ToObject()));
-  return fillCells(mask, pass, {rgb}, info[3].ToBoolean());
+  return fillCells(mask, {pass}, {rgb}, info[3].ToBoolean());
 }
 
 /** (strokes, plane, width, height, at once?) → the plane or the promise of it, drawn. */
@@ -337,7 +337,7 @@ Napi::Value drawStrokes(const Napi::CallbackInfo& info) {
     throw Napi::TypeError::New(info.Env(), "A cell has one number");
   }
   const Pass pass = strokesPass(readStrokes(info[0], width, height), plane.Data(), width, height);
-  return fillCells(plane, pass, {info[0]}, info[4].ToBoolean());
+  return fillCells(plane, {pass}, {info[0]}, info[4].ToBoolean());
 }
 
 Napi::Float32Array smallerFrame(const Napi::CallbackInfo& info, int width, int height) {
