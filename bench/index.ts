@@ -1,3 +1,4 @@
+import { album } from './album';
 import { canvas } from './canvas';
 import { culling } from './culling';
 import { decode } from './decode';
@@ -30,6 +31,7 @@ const benchmarks: Benchmark[] = [
   canvas,
   people,
   exportBatch,
+  album,
 ];
 
 /** Runs those whose name contains one of the given words, or all. */

@@ -161,6 +161,14 @@ export function warpFrame(
   options?: FrameWorkOptions & Pick<ColorGradeOptions, 'photoToBuffer'>,
 ): Promise<Float32Array>;
 
+export function warpFrame(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  fields: readonly WarpField[],
+  options: AtOnce & Pick<ColorGradeOptions, 'photoToBuffer'>,
+): Float32Array;
+
 /** Of an operation on each pixel by itself: `into` may be its own frame. */
 export interface PhotoWorkOptions extends FrameWorkOptions, Pick<ColorGradeOptions, 'photoToBuffer'> {}
 
