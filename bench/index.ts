@@ -1,3 +1,4 @@
+import { album } from './album';
 import { beauty } from './beauty';
 import { canvas } from './canvas';
 import { culling } from './culling';
@@ -32,6 +33,7 @@ const benchmarks: Benchmark[] = [
   canvas,
   people,
   exportBatch,
+  album,
 ];
 
 /** Runs those whose name contains one of the given words, or all. */
