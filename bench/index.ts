@@ -1,3 +1,4 @@
+import { album } from './album';
 import { canvas } from './canvas';
 import { culling } from './culling';
 import { decode } from './decode';
@@ -11,6 +12,7 @@ import { printTable, type Benchmark } from './measure';
 import { open } from './open';
 import { people } from './people';
 import { render } from './render';
+import { reshape } from './reshape';
 import { setUp } from './set-up';
 
 /** In the order of the table: from the start of the application to the finished files. */
@@ -24,10 +26,12 @@ const benchmarks: Benchmark[] = [
   filmStrip,
   grade,
   render,
+  reshape,
   drag,
   canvas,
   people,
   exportBatch,
+  album,
 ];
 
 /** Runs those whose name contains one of the given words, or all. */

@@ -33,6 +33,7 @@
       'src/operators/tone_curves.cpp',
       'src/operators/vignette.cpp',
       'src/operators/white_balance.cpp',
+      'src/radial_blur.cpp',
       'src/raw/camera_look.cpp',
       'src/raw/denoise.cpp',
       'src/raw/develop.cpp',

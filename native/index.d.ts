@@ -107,7 +107,47 @@ export interface WarpField {
   rows: number;
   /** For each vertex x and y, in fractions of the whole photo. Between vertices they go over evenly. */
   offsets: Float32Array;
+  /**
+   * Makes it a layer, which is bent by itself and blended over the frame: for each vertex how much of it shows, and
+   * how much the place is its own where layers overlap. All fields of a call are layers, or none is.
+   */
+  blend?: Float32Array;
 }
+
+/** Streaks about a point of the frame, in its pixels. */
+export interface RadialBlur {
+  /** Along the rays from the point, not along circles. */
+  zoom: boolean;
+  x: number;
+  y: number;
+  /** From one end of a streak to the other: radians, or the logarithm of the distances' ratio. */
+  span: number;
+}
+
+/** Answers the buffer given if the blur has no span. */
+export function blurRadially(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  blur: RadialBlur,
+  options?: FrameWorkOptions,
+): Promise<Float32Array>;
+export function blurRadially(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  blur: RadialBlur,
+  options: AtOnce,
+): Float32Array;
+
+/** Mixes an adjusted frame in where the mask says, in linear light. `into` may be either frame. */
+export function mixLayer(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  adjusted: Float32Array,
+  options: PhotoWorkOptions & { layer: LayerMask },
+): Promise<Float32Array>;
 
 /**
  * Bends a frame where the fields lie, and copies it elsewhere: their borders should lie still. Where fields overlap,
@@ -120,6 +160,14 @@ export function warpFrame(
   fields: readonly WarpField[],
   options?: FrameWorkOptions & Pick<ColorGradeOptions, 'photoToBuffer'>,
 ): Promise<Float32Array>;
+
+export function warpFrame(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  fields: readonly WarpField[],
+  options: AtOnce & Pick<ColorGradeOptions, 'photoToBuffer'>,
+): Float32Array;
 
 /** Of an operation on each pixel by itself: `into` may be its own frame. */
 export interface PhotoWorkOptions extends FrameWorkOptions, Pick<ColorGradeOptions, 'photoToBuffer'> {}

@@ -12,8 +12,6 @@ export const {
   lensfunDetail,
   framePicture,
   quantizeRgba,
-  maskRange,
-  drawStrokes,
   shrinkFrame,
   shrinkPicture,
   measureDetail,
@@ -61,6 +59,10 @@ export function findClothFolds(rgb, width, height, patch, { atOnce = false } = {
   return atOnce ? correction(cells) : cells.then(correction);
 }
 
+export const maskRange = (rgb, mask, range, { atOnce } = {}) => engine.maskRange(rgb, mask, range, atOnce);
+export const drawStrokes = (strokes, plane, width, height, { atOnce } = {}) =>
+  engine.drawStrokes(strokes, plane, width, height, atOnce);
+
 /** An operation from one frame to another, `edit` saying what to do with it. */
 const frameOperation =
   (operation) =>
@@ -74,6 +76,8 @@ export const distortLens = frameOperation(engine.distortLens);
 export const changeBackground = frameOperation(engine.changeBackground);
 export const correctLight = frameOperation(engine.correctLight);
 export const toneSkin = frameOperation(engine.toneSkin);
+export const blurRadially = frameOperation(engine.blurRadially);
+export const mixLayer = frameOperation(engine.mixLayer);
 export const warpFrame = frameOperation(engine.warpFrame);
 
 /** Runs an operation with a flag that the engine reads between blocks of rows; the signal sets it. */

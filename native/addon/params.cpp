@@ -225,11 +225,17 @@ std::vector<WarpField> readWarpFields(const Napi::Value& value, const Napi::Valu
     if (columns < 2 || rows < 2) throw Napi::TypeError::New(value.Env(), "A grid has at least two rows and columns");
     const size_t length = size_t(2) * columns * rows;
     const float* offsets = readFloats(record, "offsets", length);
-    WarpField field{columns, rows, compose(toPhoto, readMap(record.Get("photoToGrid").ToObject())), {}};
+    const float* blend = record.Get("blend").IsUndefined() ? nullptr : readFloats(record, "blend", length);
+    WarpField field{columns, rows, compose(toPhoto, readMap(record.Get("photoToGrid").ToObject())), {}, blend != nullptr};
     if (!field.reaches(width, height)) continue;
+    if (!fields.empty() && fields.front().isLayer != field.isLayer) {
+      throw Napi::TypeError::New(value.Env(), "Either all fields are layers, or none");
+    }
+    field.values.reserve(length / 2 * field.channels());
     for (size_t at = 0; at < length; at += 2) {
-      field.offsets.push_back(float(toBuffer.a * offsets[at] + toBuffer.c * offsets[at + 1]));
-      field.offsets.push_back(float(toBuffer.b * offsets[at] + toBuffer.d * offsets[at + 1]));
+      field.values.push_back(float(toBuffer.a * offsets[at] + toBuffer.c * offsets[at + 1]));
+      field.values.push_back(float(toBuffer.b * offsets[at] + toBuffer.d * offsets[at + 1]));
+      if (blend) field.values.insert(field.values.end(), {blend[at], blend[at + 1]});
     }
     fields.push_back(std::move(field));
   }

@@ -74,23 +74,85 @@ void narrow(int& from, int& to, double start, double step, double limit) {
   to = int(std::clamp(std::floor(std::max(a, b)) + 1, double(from), double(to)));
 }
 
-/** Adds how far each pixel of a row moves; x and y lie in rows of their own. Answers which pixels the grid covers. */
-void addOffsets(const WarpField& field, int y, float* across, float* down, int& from, int& to) {
+/** Adds what the grid says of each pixel of a row, each value to a row of its own. Answers which pixels it covers. */
+void addValues(const WarpField& field, int y, float* const* rows, int& from, int& to) {
   const AffineMap& m = field.toGrid;
   const double startX = 0.5 * m.a + (y + 0.5) * m.c + m.e, startY = 0.5 * m.b + (y + 0.5) * m.d + m.f;
   narrow(from, to, startX, m.a, field.columns - 1);
   narrow(from, to, startY, m.b, field.rows - 1);
+  const int channels = field.channels();
   for (int x = from; x < to; x++) {
     const float u = float(startX + m.a * x), v = float(startY + m.b * x);
     const int column = std::clamp(int(u), 0, field.columns - 2), row = std::clamp(int(v), 0, field.rows - 2);
     const float s = u - float(column), t = v - float(row);
-    const float* upper = &field.offsets[2 * (size_t(row) * field.columns + column)];
-    const float* under = upper + 2 * field.columns;
-    for (int i = 0; i < 2; i++) {
-      const float above = upper[i] + (upper[i + 2] - upper[i]) * s;
-      (i == 0 ? across : down)[x] += above + (under[i] + (under[i + 2] - under[i]) * s - above) * t;
+    const float* upper = &field.values[channels * (size_t(row) * field.columns + column)];
+    const float* under = upper + channels * field.columns;
+    for (int i = 0; i < channels; i++) {
+      const float above = upper[i] + (upper[i + channels] - upper[i]) * s;
+      rows[i][x] += above + (under[i] + (under[i + channels] - under[i]) * s - above) * t;
     }
   }
+}
+
+/** Rows of values for one row of pixels, all 0 before and after each use. */
+struct Rows {
+  Rows(int count, int width) : values(size_t(count) * width) {
+    for (int i = 0; i < count; i++) rows.push_back(&values[size_t(i) * width]);
+  }
+  void clear(int from, int to) {
+    for (float* row : rows) std::fill(row + from, row + std::max(from, to), 0.f);
+  }
+
+  std::vector<float> values;
+  std::vector<float*> rows;
+};
+
+void bendRow(const float* rgb, float* bent, int width, int height, int y, const std::vector<WarpField>& fields,
+             Rows& offsets) {
+  int first = width, last = 0;
+  for (const WarpField& field : fields) {
+    int from = 0, to = width;
+    addValues(field, y, offsets.rows.data(), from, to);
+    if (from < to) first = std::min(first, from), last = std::max(last, to);
+  }
+  const float *across = offsets.rows[0], *down = offsets.rows[1];
+  for (int x = first; x < last; x++) {
+    if (across[x] == 0 && down[x] == 0) continue;
+    sampleSharply(rgb, width, height, x + double(across[x]), y + double(down[x]), bent + 3 * x);
+  }
+  offsets.clear(first, last);
+}
+
+/** How much a place belongs to its owners never weakens what shows there: it only says whose it is. */
+void blendRow(const float* rgb, float* bent, int width, int height, int y, const std::vector<WarpField>& layers,
+              Rows& own, Rows& sums) {
+  float *red = sums.rows[0], *green = sums.rows[1], *blue = sums.rows[2], *owned = sums.rows[3],
+        *support = sums.rows[4];
+  int first = width, last = 0;
+  for (const WarpField& layer : layers) {
+    int from = 0, to = width;
+    addValues(layer, y, own.rows.data(), from, to);
+    for (int x = from; x < to; x++) {
+      const float shows = own.rows[2][x], owns = own.rows[3][x];
+      if (shows <= 0) continue;
+      support[x] = larger(support[x], shows);
+      if (owns <= 0) continue;
+      float colour[3];
+      sampleSharply(rgb, width, height, x + double(own.rows[0][x]), y + double(own.rows[1][x]), colour);
+      red[x] += owns * colour[0];
+      green[x] += owns * colour[1];
+      blue[x] += owns * colour[2];
+      owned[x] += owns;
+    }
+    own.clear(from, to);
+    if (from < to) first = std::min(first, from), last = std::max(last, to);
+  }
+  for (int x = first; x < last; x++) {
+    if (owned[x] <= 0) continue;
+    const float mixed[3] = {red[x] / owned[x], green[x] / owned[x], blue[x] / owned[x]};
+    for (int c = 0; c < 3; c++) bent[3 * x + c] += smaller(support[x], 1) * (mixed[c] - bent[3 * x + c]);
+  }
+  sums.clear(first, last);
 }
 
 }  // namespace
@@ -106,24 +168,16 @@ bool WarpField::reaches(int width, int height) const {
 
 Pass warpPass(const float* rgb, float* bent, int width, int height, std::vector<WarpField> fields) {
   const int rows = std::max(1, 16384 / width);
+  const bool layered = !fields.empty() && fields.front().isLayer;
   return {(height + rows - 1) / rows, [=, fields = std::move(fields)](int block) {
-            std::vector<float> across(width), down(width);
+            Rows values(layered ? 4 : 2, width), sums(layered ? 5 : 0, width);
             for (int y = block * rows; y < std::min(height, (block + 1) * rows); y++) {
               const size_t start = 3 * size_t(y) * width;
               std::copy_n(rgb + start, 3 * size_t(width), bent + start);
-              int first = width, last = 0;
-              for (const WarpField& field : fields) {
-                int from = 0, to = width;
-                addOffsets(field, y, across.data(), down.data(), from, to);
-                if (from < to) first = std::min(first, from), last = std::max(last, to);
-              }
-              for (int x = first; x < last; x++) {
-                if (across[x] == 0 && down[x] == 0) continue;
-                sampleSharply(rgb, width, height, x + double(across[x]), y + double(down[x]), bent + start + 3 * x);
-              }
-              if (first < last) {
-                std::fill(across.begin() + first, across.begin() + last, 0.f);
-                std::fill(down.begin() + first, down.begin() + last, 0.f);
+              if (layered) {
+                blendRow(rgb, bent + start, width, height, y, fields, values, sums);
+              } else {
+                bendRow(rgb, bent + start, width, height, y, fields, values);
               }
             }
           }};

@@ -77,7 +77,7 @@ function report(frames: readonly Frame[], { state, error, decisions, groups, ela
   if (state !== 'completed') throw new Error(`the run ended: ${state} ${error ?? ''}`);
   const decisionOf = new Map(decisions.map((decision) => [decision.photoId, decision]));
   const isGood = ({ fault }: Frame) => GOOD.includes(fault);
-  const isOnTop = ({ id }: Frame) => (decisionOf.get(id)!.groupRank ?? 1) === 1;
+  const isOnTop = ({ id }: Frame) => decisionOf.get(id)!.groupRank === 1;
   const photos = [...new Set(frames.map(({ photo }) => photo))];
   const ofPhoto = (photo: string) => frames.filter((frame) => frame.photo === photo);
   const tell = (what: string, right: number, all: number) =>

@@ -162,6 +162,8 @@ export interface QualityMetrics {
   blur: number;
   /** 0..1 */
   dynamicRange: number;
+  /** Of the middle tones, 0..1: frames of one burst can be compared by it. */
+  brightness?: number;
   /** Unsigned, 64 bits; near-identical photos differ in few of them. */
   dHash: bigint;
   width: number;

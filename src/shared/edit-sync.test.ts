@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { applyAbsoluteColorSyncParams, mergeParamsBySyncCategories } from './edit-sync';
+import { applyAbsoluteColorSyncParams, mergeParamsBySyncCategories, paramsForOthers } from './edit-sync';
 import type { ProcessParams } from './process-params';
 
 const record = (values: object) => values as ProcessParams;
@@ -34,4 +34,26 @@ test('layered colour stays the target’s, and nothing copied is shared', () => 
   expect(synced).toEqual({ ...target, localAdjustments: [layer()] });
   synced.localAdjustments![0].params.exposure = 1;
   expect(source.localAdjustments).toEqual([layer()]);
+});
+
+test.each([
+  ['one face', 1, 0.6],
+  ['several', 2, 0.1],
+])('of a photo with %s, no single face goes along, nor whose it is', (_, faceCount, slimFace) => {
+  const source = record({
+    slimFace: 0.1,
+    reshapeTarget: 'face',
+    reshapeFaceIndex: 0,
+    perFaceReshape: { 0: { slimFace: 0.6 } },
+    faceGroupTags: { 0: 'male' },
+  });
+  const target = record({ perFaceReshape: { 1: { chin: 1 } }, faceGroupTags: { 0: 'child', 1: 'female' } });
+  const synced = mergeParamsBySyncCategories(target, paramsForOthers(source, faceCount), ['portrait']);
+  expect(synced).toMatchObject({
+    slimFace,
+    reshapeTarget: 'all',
+    reshapeFaceIndex: null,
+    perFaceReshape: null,
+    faceGroupTags: target.faceGroupTags!,
+  });
 });

@@ -1,5 +1,10 @@
 import { ADDITIVE_SCALAR_KEYS, HSL_BAND_KEYS } from './layered-color-grade';
-import { COLOR_SLIDER_KEYS, SKIN_BEAUTY_KEYS, type ProcessParams } from './process-params';
+import {
+  COLOR_SLIDER_KEYS,
+  extractPerFaceReshape,
+  SKIN_BEAUTY_KEYS,
+  type ProcessParams,
+} from './process-params';
 import { STAGE_TABLE } from './stages';
 
 /** What can be copied from photo to photo, each by itself; in the order shown. */
@@ -44,7 +49,22 @@ export const COLOR_SYNC_PARAM_KEYS: readonly ParamKey[] = [
 export const PORTRAIT_SYNC_PARAM_KEYS: readonly ParamKey[] = [
   // As the panel shows them, not as they run.
   ...new Set([...SKIN_BEAUTY_KEYS, ...keysWith('portrait')]),
-];
+  // Whose face is whose, each photo knows by itself.
+].filter((key) => key !== 'faceGroupTags');
+
+/**
+ * What a photo's edit is for other photos, where a face's number means nothing: the sliders of an only face go along
+ * as those for all, and no single face has its own.
+ */
+export function paramsForOthers(params: ProcessParams, faceCount: number): ProcessParams {
+  return {
+    ...params,
+    ...(faceCount === 1 && extractPerFaceReshape(params)?.[0]),
+    perFaceReshape: null,
+    reshapeFaceIndex: null,
+    reshapeTarget: params.reshapeTarget === 'face' ? 'all' : params.reshapeTarget,
+  };
+}
 
 export const IMAGE_SYNC_PARAM_KEYS: readonly ParamKey[] = keysWith('image');
 export const CLOTHING_SYNC_PARAM_KEYS: readonly ParamKey[] = keysWith('clothing');

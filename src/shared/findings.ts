@@ -4,6 +4,7 @@ import type { FaceGeom } from './face-geom';
 import type { LightCorrection } from './light-correction';
 import type {
   Backdrop,
+  ClickableThings,
   ClothFolds,
   ClothingMatte,
   MattePlane,
@@ -40,6 +41,8 @@ export interface FindingKinds {
   /** What the page takes for skin, where the model for people is missing. */
   skinByColour: SkinAlphaGridLike;
   clothing: ClothingMatte;
+  /** What can be chosen by a click. */
+  things: ClickableThings;
   /** What smooths the folds in garments, the fine and the coarse ones. */
   clothFolds: ClothFolds;
   /** What lies behind people, as a whole. */

@@ -44,3 +44,19 @@ export interface MatteCacheKeyInput extends Required<RawDecodeOptions> {
   /** The file's modification time in ms, ":", its size in bytes. */
   fileTag: string;
 }
+
+/** How a frame lies on the canvas of the model for selections. */
+export interface SamLetterbox {
+  scale: number;
+  newW: number;
+  newH: number;
+  origW: number;
+  origH: number;
+}
+
+/** What the model for selections has read in a photo: a click then finds its thing at once. */
+export interface ClickableThings {
+  embeddings: Float32Array;
+  embeddingDims: number[];
+  letterbox: SamLetterbox;
+}

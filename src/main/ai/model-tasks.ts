@@ -7,6 +7,7 @@ import { classifyFaceGroupsRgb } from '../editor/genderage-face-attr';
 import { computePartsOfGroup } from '../editor/hair-matting-engine';
 import { detectYunetFaceBoxes } from '../editor/yunet-face-detector';
 import { findSkinRetouch } from '../editor/skin-retouch';
+import { decodeMobileSam, encodeMobileSam } from '../editor/mobile-sam-engine';
 import { loadModel, runModel } from './run-model';
 
 /** Why the inference runtime can't be used here, with all that the log should know. */
@@ -29,4 +30,6 @@ export const modelTasks = {
   buildSkinAlphaFromPerson,
   classifyFaceGroupsRgb,
   findSkinRetouch,
+  encodeMobileSam,
+  decodeMobileSam,
 };

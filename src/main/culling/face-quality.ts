@@ -187,14 +187,15 @@ export async function drawFaceSheets(
       width: Math.min(width, Math.ceil(cx + half)) - left,
       height: Math.min(height, Math.ceil(cy + half)) - top,
     };
-    const crop = await photo
+    const cell = await photo
       .clone()
       .extract({ left, top, ...size })
-      .rotate(turn)
       .resize(SHEET_CELL, SHEET_CELL, { fit: 'contain' })
       .raw()
       .toBuffer();
-    return { input: crop, raw: { width: SHEET_CELL, height: SHEET_CELL, channels: 3 as const } };
+    const raw = { width: SHEET_CELL, height: SHEET_CELL, channels: 3 as const };
+    // In one go with the crop, the codec library would turn the photo first.
+    return { input: turn === 0 ? cell : await sharp(cell, { raw }).rotate(turn).raw().toBuffer(), raw };
   });
   const cells = await Promise.all(crops);
   const sheets = [];

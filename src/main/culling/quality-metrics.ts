@@ -29,7 +29,7 @@ export async function analyzePhotoQuality(photo: string | AnalysisPhoto): Promis
   const { width, height, small } = opened;
   const tiles = tilesIn(opened);
   const lights = tiles.map(({ light }) => light).sort((a, b) => a - b);
-  const [dark, bright] = [0.02, 0.98].map((share) => percentile(lights, share));
+  const [dark, middle, bright] = [0.02, 0.5, 0.98].map((share) => percentile(lights, share));
   // A white background is burnt on purpose: it hardly counts unless all the rest is pale as well.
   const rest = tiles.filter(({ burnt }) => burnt < 0.5).map(({ light }) => light);
   const burnt = 1 - rest.length / tiles.length;
@@ -46,6 +46,7 @@ export async function analyzePhotoQuality(photo: string | AnalysisPhoto): Promis
     overexposure: Math.max(0.2 * burnt, clamp(burnt / 0.5, 0, 1) * clamp((shadows - 0.3) / 0.15, 0, 1)),
     blur: sharpnessOf(sharpestTiles(opened), noiseOf(tiles)),
     dynamicRange: bright - dark,
+    brightness: middle,
     dHash: differenceHash(small),
     width,
     height,

@@ -166,6 +166,8 @@ function scoreOf(
 
 /** What a frame may lose against the best of its burst. */
 const BURST_LOSS: Worth = { people: 60, sharpness: 70, eyes: 60, exposure: 40 };
+/** So much does the light change within a burst. */
+const USUAL_STOPS = 0.7;
 /** How much of all other differences stays. */
 const BURST_TASTE = 0.1;
 
@@ -194,10 +196,20 @@ function worthOf(input: CullingRankInput, members: readonly CullingRankInput[]):
   };
   return {
     people: share(({ face }) => face?.faceCount ?? 0),
-    sharpness: share(({ metrics }) => metrics.blur),
+    // What is crisp already gains little by being crisper.
+    sharpness: share(({ metrics: { blur } }) => blur / (blur + SHARP)),
     eyes: share(eyesOf),
-    exposure: share(exposureOf),
+    exposure: share(exposureOf) * exposureAmong(input, rivals),
   };
+}
+
+/** A frame that is by stops darker or brighter than most of its burst was exposed wrongly. */
+function exposureAmong({ metrics }: CullingRankInput, rivals: readonly CullingRankInput[]): number {
+  const stopsOf = ({ brightness = 0.5 }: QualityMetrics) => 2.2 * Math.log2(Math.max(0.01, brightness));
+  const stops = rivals.map((rival) => stopsOf(rival.metrics)).sort((a, b) => a - b);
+  const middle = (stops[Math.floor((stops.length - 1) / 2)] + stops[Math.ceil((stops.length - 1) / 2)]) / 2;
+  const away = Math.abs(stopsOf(metrics) - middle);
+  return 1 - clamp((away - USUAL_STOPS) / 2, 0, 1);
 }
 
 function pickReason({ input, groupRank }: Ranked): string {
@@ -212,7 +224,8 @@ function pickReason({ input, groupRank }: Ranked): string {
 }
 
 function duplicateReason({ input, groupRank }: Ranked, best: Ranked): string {
-  const worth = worthOf(input, [best.input, input]);
+  // Twice, so that the best one is what is usual.
+  const worth = worthOf(input, [best.input, best.input, input]);
   const lacks: [string, number][] = [
     ['看不清所有人的脸', BURST_LOSS.people * (1 - worth.people)],
     ['不如优选清晰', BURST_LOSS.sharpness * (1 - worth.sharpness)],

@@ -63,13 +63,17 @@ export const percentile = (sorted: readonly number[], share: number): number =>
 
 /** What noise of 1 adds to each kind of detail. */
 const NOISE = { fine: 0.7935, middle: 0.0403, coarse: 0.0073 };
+/** Of no texture, fine detail is so many times as strong as middle detail; noise is four times beyond. */
+const FINEST_TEXTURE = 4.5;
 /** With so much of it, half of what a photo shows is gone. */
-const HALF_HIDDEN = (16 / 255) ** 2;
+const HALF_HIDDEN = (8 / 255) ** 2;
 
 /** Its mean square: the flattest parts of a photo show little else. */
 export function noiseOf(tiles: readonly Tile[]): number {
-  const fine = tiles.map((tile) => tile.fine).sort((a, b) => a - b);
-  return percentile(fine, 0.1) / NOISE.fine;
+  const flattest = [...tiles].sort((a, b) => a.fine - b.fine).slice(0, Math.ceil(tiles.length / 20));
+  const sum = (kind: 'fine' | 'middle') => flattest.reduce((total, tile) => total + tile[kind], 0);
+  const noise = (sum('fine') - FINEST_TEXTURE * sum('middle')) / (NOISE.fine - FINEST_TEXTURE * NOISE.middle);
+  return Math.max(0, noise / flattest.length);
 }
 
 /**

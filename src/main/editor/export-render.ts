@@ -1,10 +1,14 @@
+import { compose, mapRect, scaling, translation } from '#shared/affine-map';
 import type { ColorGradeSafetyProfile } from '#shared/auto-color-types';
-import { displayedFrame, pictureToFrame, UNIT } from '#shared/displayed-frame';
-import { defaultGeometry, type EditGeometry, type RawDecodeOptions } from '#shared/editor-types';
+import { clamp } from '#shared/clamp';
+import type { FramePlacement } from '#shared/color-grade-types';
+import { UNIT } from '#shared/displayed-frame';
+import type { EditGeometry, RawDecodeOptions } from '#shared/editor-types';
 import type { AiAesthetic } from '#shared/layered-color-grade';
 import type { FullResFrame, RgbFrame } from '#shared/pixel-frames';
 import type { ProcessParams } from '#shared/process-params';
 import { paramsWithoutBakedRawWb } from '#shared/raw-wb-kelvin';
+import type { Size } from '#shared/rect';
 import { neededFindings, stageEntry } from '#shared/stages';
 import { framePicture, newFrame } from '#pellux-native';
 import { safetyProfileForStatelessExport } from './color-grade-safety';
@@ -14,6 +18,8 @@ import { placementOf } from './geometry';
 import { gradeToRgba } from './render-common';
 import type { Samples } from './decode/photo-codec';
 import { openSource, type OpenedSource } from './decode/source-decoder';
+import { STAGES } from './stages';
+import { AS_FOUND } from './stages/carry';
 import { styleLutNeedsPersonProtect } from './style-lut-person-protect';
 
 /** Of a photo whose edit asks for AI colour: without it, the file would not be what the user has seen. */
@@ -50,21 +56,25 @@ export async function decodeGeometryFullRes(
   rawDecode?: RawDecodeOptions,
 ): Promise<RgbFrame> {
   const source = await openSource(sourcePath, rawDecode);
-  return readFramed(source, geometry, (_, bytes) => newFrame(Math.ceil(bytes / 4)).buffer);
+  const placement = placementOf(source, geometry);
+  return readFramed(
+    source,
+    async () => placement,
+    (_, bytes) => newFrame(Math.ceil(bytes / 4)).buffer,
+  );
 }
 
 async function readFramed(
   source: OpenedSource,
-  geometry: EditGeometry,
+  /** May look at the whole photo first. */
+  placementFor: (whole: Samples) => Promise<FramePlacement>,
   memory: (index: 0 | 1, bytes: number) => ArrayBuffer,
-  look?: (whole: Samples) => Promise<void>,
 ): Promise<RgbFrame> {
   try {
-    const placement = placementOf(source, geometry);
+    const samples = await source.read((bytes) => memory(1, bytes));
+    const placement = await placementFor({ ...source, samples });
     const { frameWidth: width, frameHeight: height } = placement;
     const length = 3 * width * height;
-    const samples = await source.read((bytes) => memory(1, bytes));
-    await look?.({ ...source, samples });
     const into = new Float32Array(memory(0, 4 * length), 0, length);
     return { rgb: await framePicture(samples, source.width, source.height, placement, into), width, height };
   } finally {
@@ -107,13 +117,23 @@ async function renderNow(
 ): Promise<FullResFrame> {
   await measureRoom();
   findings.turnTo(geometry.rotation);
-  const framed = await readFramed(source, geometry, frameMemory, (whole) =>
-    findings.ensure(neededFindings(params), whole),
+  const frame = placementOf(source, geometry);
+  let around = { x: 0, y: 0 };
+  const framed = await readFramed(
+    source,
+    async (whole) => {
+      await findings.ensure(neededFindings(params), whole);
+      const wider = withSurroundings(frame, source, bendingReach(params, findings, frame, source));
+      around = wider.around;
+      return wider.placement;
+    },
+    frameMemory,
   );
   const { rgb, width, height } = framed;
   const spareFor = ({ buffer, length }: Float32Array) =>
     new Float32Array(frameMemory(buffer === frameMemory(0, 0) ? 1 : 0, 4 * length), 0, length);
 
+  const { frameWidth, frameHeight } = frame;
   const { pixels, warnings, lacked } = await gradeToRgba(
     rgb,
     width,
@@ -123,16 +143,52 @@ async function renderNow(
       safetyProfile: safetyProfileForStatelessExport(recipe),
       aiAesthetic: recipe.aiAesthetic,
       findings: findings.known,
-      photoToBuffer: pictureToFrame(displayedFrame(source, geometry), UNIT),
-      placement: {
-        ...placementOf(framed, defaultGeometry()),
-        sourceLongEdge: Math.max(source.width, source.height),
-      },
+      photoToBuffer: compose(photoToFrame(frame, source), translation(around.x, around.y)),
+      placement: { ...frame, toFrame: translation(-around.x, -around.y) },
+      ...((width > frameWidth || height > frameHeight) && {
+        wanted: { ...around, width: frameWidth, height: frameHeight },
+      }),
       background: true,
       takeSpare: spareFor,
-      rgba: takeRgba(width * height),
+      rgba: takeRgba(frameWidth * frameHeight),
     },
   );
   const told = [...warnings, ...lacked];
-  return { width, height, pixels, ...(told.length > 0 && { warnings: told }) };
+  return { width: frameWidth, height: frameHeight, pixels, ...(told.length > 0 && { warnings: told }) };
+}
+
+const photoToFrame = ({ toFrame }: FramePlacement, source: Size) => compose(scaling(UNIT, source), toFrame);
+
+/** How far from beside the frame the edit brings things in, in its pixels. */
+function bendingReach(
+  params: Partial<ProcessParams>,
+  { known }: PhotoFindings,
+  frame: FramePlacement,
+  source: Size,
+): number {
+  const context = {
+    findings: known,
+    carry: AS_FOUND,
+    photoToBuffer: photoToFrame(frame, source),
+    placement: frame,
+  };
+  return STAGES.filter(({ bends, hasWork }) => bends && hasWork(params)).reduce(
+    (sum, stage) => sum + stage.reach(params, context),
+    0,
+  );
+}
+
+/** The frame with as much of the photo around it as there is, up to the reach. */
+function withSurroundings(frame: FramePlacement, source: Size, reach: number) {
+  const { frameWidth, frameHeight, toFrame } = frame;
+  const photo = mapRect(toFrame, { x: 0, y: 0, width: source.width, height: source.height });
+  const room = (distance: number) => clamp(Math.floor(distance + 1e-6), 0, reach);
+  const around = { x: room(-photo.x), y: room(-photo.y) };
+  const placement = {
+    ...frame,
+    frameWidth: frameWidth + around.x + room(photo.x + photo.width - frameWidth),
+    frameHeight: frameHeight + around.y + room(photo.y + photo.height - frameHeight),
+    toFrame: compose(toFrame, translation(around.x, around.y)),
+  };
+  return { placement, around };
 }

@@ -72,7 +72,7 @@ export async function gradeToRgba(
   );
   context.signal?.throwIfAborted();
   const editedAt = performance.now();
-  const pixels = await quantizeSrgbToRgba8OffMain(frame.rgb, width, height, {
+  const pixels = await quantizeSrgbToRgba8OffMain(frame.rgb, frame.width, frame.height, {
     transferInput: frame.owned,
     into: rgba,
   });
@@ -80,11 +80,11 @@ export async function gradeToRgba(
 
   const [skippedColor, skippedBeauty] = [skipped.has('color'), skipped.has('faceFix')];
   const end = performance.now();
+  const size = { width: frame.width, height: frame.height };
   const record: GradeToRgbaMetrics = {
     ...NOTHING_DONE,
     ...metrics,
-    width,
-    height,
+    ...size,
     skippedColor,
     skippedBeauty,
     rgbaLoopMs: end - editedAt,
@@ -99,5 +99,5 @@ export async function gradeToRgba(
     colorCacheHit: skippedColor,
     portraitCacheHit: skippedBeauty,
   };
-  return { width, height, pixels, warnings, lacked, report };
+  return { ...size, pixels, warnings, lacked, report };
 }

@@ -7,6 +7,7 @@ import { bareSkin, skinRetouch } from './bare-skin';
 import { darkCircles, neckLines, shine } from './face-light';
 import { clothFolds, clothing, faceBoxes, faceGroups, parts, person, skin } from './people';
 import { sky } from './sky';
+import { things } from './things';
 
 /** So that a file's findings are those of the screen: never is a finder shown more of a photo. */
 export const FINDING_LONG_EDGE = SETTLE_PREVIEW_LONG_EDGE;
@@ -43,5 +44,6 @@ export const finders: { [Name in FindingName]?: Finder<Name> } = {
   clothing,
   clothFolds,
   sky,
+  things,
   backdrop,
 };

@@ -6,10 +6,11 @@ import { FACE_OVAL, faceLandmarkCount, faceLandmarkX, faceLandmarkY, type FaceGe
 import { FACE_SHAPE_PRESET_KEYS } from '#shared/face-shape-presets';
 import {
   isFaceReshapeIdentity,
+  type FaceReshapeGateModeId,
   type FaceReshapeKernelId,
   type FaceReshapeProcessParams,
 } from '#shared/process-params';
-import type { Rect, Size } from '#shared/rect';
+import type { Point, Rect, Size } from '#shared/rect';
 import type { FaceReshapeOptions } from '#shared/reshape-engine';
 import {
   DEFAULT_RESHAPE_CALIBRATION,
@@ -35,6 +36,7 @@ import {
   multiFaceProximityScale,
   type SceneFace,
 } from './scene-mode';
+import { ellipseIn, hardenCompositeWeight, sweptBandDilatePx, warpSupportWeight } from './support-mask';
 import { buildTpsBackwardMap } from './tps-regularized';
 import { buildTopologyWarpGate } from './warp-gate';
 import {
@@ -42,6 +44,8 @@ import {
   eachVertex,
   gridOver,
   refineGrid,
+  refineValues,
+  scaleGrid,
   smoothWarpDisplacementGrid,
   type WarpGrid,
 } from './warp-grid';
@@ -93,12 +97,16 @@ export function planFaceReshape({ faces, photo, params, grid, options }: PlanReq
       options.multiFaceGuards === false
         ? face.sliders!
         : applyMultiFaceReshapeGuards(face.sliders!, face, scene, { legacyHeadCouple: legacy });
-    const map = mapOf(face, sliders, grid, calibration, options);
-    if (!map) return [];
+    const warp = warpOf(face, sliders, grid, calibration, options);
+    if (!warp) return [];
+    const own = groundOf(warp.map, face, all);
+    const isLayer = options.reshapeGateMode === 'composite' || options.reshapeGateMode === 'off';
+    if (!isLayer) scaleGrid(warp.map, (at) => warp.support[at] * own[at]);
+    const map = refineGrid(warp.map);
     keepWithinPhoto(map, face, photo);
-    leaveToOthers(map, face, all);
     clampGridJacobian(map, calibration.repairsLocally);
-    return [fieldOf(map, face, photo)];
+    const field = fieldOf(map, face, photo);
+    return [isLayer ? { ...field, blend: blendOf(warp, own) } : field];
   });
 }
 
@@ -147,14 +155,20 @@ const SMOOTHING = 0.01 * FACE_UNITS;
  */
 const LEAST_VERTICES = 72;
 
+interface FaceWarp {
+  map: WarpGrid;
+  /** How much of it each vertex takes. */
+  support: Float32Array;
+}
+
 /** What the sliders alone make of the face and its surroundings. */
-function mapOf(
+function warpOf(
   { lx, ly }: UprightFace,
   sliders: FaceReshapeProcessParams,
   size: number,
   calibration: ReshapeCalibration,
   options: FaceReshapeOptions,
-): WarpGrid | null {
+): FaceWarp | null {
   const shift = guidedLandmarkShift(lx, ly, sliders, calibration);
   guardLandmarkDisplacements(shift, FACE_UNITS);
   const contourTravel = maxDisplacementPx(shift, FACE_OVAL);
@@ -184,33 +198,50 @@ function mapOf(
   const softRadius = calibration.softRadius(FACE_UNITS, contourTravel, options.softRadiusScale ?? 1);
   const sample = sampler(kernelOf(options.reshapeKernel, sliders), handles, softRadius);
 
-  const shapePeak = Math.max(...FACE_SHAPE_PRESET_KEYS.map((key) => Math.abs(sliders[key])));
-  const band = reshapeFalloffBandOpts(shapePeak);
-  const gate = buildTopologyWarpGate([contourOf({ lx, ly }), contourOf({ lx, ly }, { dx, dy })], {
-    width: clamp(
-      Math.max(band.falloffBandMinPx, band.falloffBandScale * contourTravel),
-      LEAST_BAND,
-      PAD / band.falloffNeckExtend,
-    ),
-    neckExtend: band.falloffNeckExtend,
-  });
+  const supportAt = supportOf(
+    [contourOf({ lx, ly }), contourOf({ lx, ly }, { dx, dy })],
+    contourTravel,
+    Math.max(...FACE_SHAPE_PRESET_KEYS.map((key) => Math.abs(sliders[key]))),
+    options.reshapeGateMode,
+  );
 
   const vertices = Math.max(LEAST_VERTICES, Math.ceil(size / 2));
   const map = gridOver(region, vertices, vertices);
-  const shares = new Float32Array(map.dx.length);
+  const support = new Float32Array(map.dx.length);
   eachVertex(map, (at, x, y) => {
-    shares[at] = gate(x, y);
-    if (shares[at] === 0) return;
+    support[at] = supportAt(x, y);
+    if (support[at] === 0) return;
     const [fromX, fromY] = sample(x, y);
     map.dx[at] = fromX - x;
     map.dy[at] = fromY - y;
   });
   smoothWarpDisplacementGrid(map, SMOOTHING);
-  shares.forEach((share, at) => {
-    map.dx[at] *= share;
-    map.dy[at] *= share;
+  return { map, support };
+}
+
+/** How much of the warp a place takes, by the contours before and after it and by how far they were meant to move. */
+function supportOf(
+  contours: readonly [Point[], Point[]],
+  travel: number,
+  shapePeak: number,
+  mode: FaceReshapeGateModeId = 'grid',
+): (x: number, y: number) => number {
+  if (mode === 'off') {
+    const core = ellipseIn(contours[0]);
+    const dilation = { dilatePx: sweptBandDilatePx(travel, FACE_UNITS) };
+    return (x, y) => hardenCompositeWeight(warpSupportWeight(x, y, core, dilation));
+  }
+  const {
+    falloffBandMinPx,
+    falloffBandScale,
+    falloffNeckExtend: neckExtend,
+  } = reshapeFalloffBandOpts(shapePeak);
+  const width = Math.max(falloffBandMinPx, falloffBandScale * travel);
+  const gate = buildTopologyWarpGate(contours, {
+    width: clamp(width, LEAST_BAND, PAD / neckExtend),
+    neckExtend,
   });
-  return refineGrid(map);
+  return mode === 'composite' ? (x, y) => hardenCompositeWeight(gate(x, y)) : gate;
 }
 
 function regionOf(lx: Float32Array, ly: Float32Array, follow: (FollowHandles | null)[]): Rect {
@@ -295,21 +326,36 @@ function edgeShare(distance: number, way: number): number {
 /** How wide the surroundings are that a face keeps to itself. */
 const OWN_GROUND = 0.4 * FACE_UNITS;
 
-/** Whoever else is in the picture keeps her face: the warp begins beside it, and has its whole strength farther away. */
-function leaveToOthers(map: WarpGrid, face: UprightFace, all: readonly UprightFace[]) {
+/**
+ * For each vertex how much it is the face's own: whoever else is in the picture keeps her face. The warp begins beside
+ * it, and has its whole strength farther away.
+ */
+function groundOf(map: WarpGrid, face: UprightFace, all: readonly UprightFace[]): Float32Array {
+  const own = new Float32Array(map.dx.length).fill(1);
   const toPhoto = invert(face.toFace);
   for (const other of all) {
-    if (other === face) continue;
+    if (other === face || isFarFrom(face, other)) continue;
     const toOther = compose(toPhoto, other.toFace);
     const owns = buildTopologyWarpGate([contourOf(other)], { width: OWN_GROUND, neckExtend: 1 });
     eachVertex(map, (at, x, y) => {
       if (map.dx[at] === 0 && map.dy[at] === 0) return;
       const place = mapPoint(toOther, { x, y });
-      const share = 1 - owns(place.x, place.y);
-      map.dx[at] *= share;
-      map.dy[at] *= share;
+      own[at] *= 1 - owns(place.x, place.y);
     });
   }
+  return own;
+}
+
+/** A face's ground reaches less than one and a half widths from its middle, and its warp a little farther. */
+const isFarFrom = (face: SceneFace, other: SceneFace) =>
+  Math.hypot(face.x - other.x, face.y - other.y) > 2 * face.width + 1.5 * other.width;
+
+/** What the engine wants to know of a layer. */
+function blendOf({ map, support }: FaceWarp, own: Float32Array): Float32Array {
+  const [shows, owns] = [refineValues(support, map), refineValues(own, map)];
+  return Float32Array.from({ length: 2 * shows.length }, (_, i) =>
+    clamp((i % 2 === 0 ? shows : owns)[i >> 1], 0, 1),
+  );
 }
 
 const contourOf = ({ lx, ly }: Pick<UprightFace, 'lx' | 'ly'>, { dx, dy }: Partial<LandmarkShift> = {}) =>

@@ -1,6 +1,9 @@
+import { framePicture } from '#pellux-native';
+import { compose, translation } from '#shared/affine-map';
 import type { RgbFrame } from '#shared/pixel-frames';
 import type { GradeToRgbaMetrics } from '#shared/preview-stage';
 import type { ProcessParams } from '#shared/process-params';
+import type { Rect } from '#shared/rect';
 import type { StageEntry, StageName } from '#shared/stages';
 import { STAGES } from '.';
 import { carryFurther } from './carry';
@@ -13,6 +16,8 @@ type WholePhoto = ReturnType<typeof wholePhoto>;
 export interface EditContext extends Omit<RenderContext, keyof WholePhoto>, Partial<WholePhoto> {
   /** Of the open photo's session; files and tiles have none. */
   cache?: StageCache;
+  /** The part of the buffer that is wanted. What lies around it is there for stages that bend the picture. */
+  wanted?: Rect;
 }
 
 export interface EditedFrame extends StageFrame {
@@ -31,7 +36,7 @@ export interface EditedFrame extends StageFrame {
 export async function applyEdit(
   { rgb, width, height }: RgbFrame,
   params: Partial<ProcessParams>,
-  { cache, ...given }: EditContext = {},
+  { cache, wanted, ...given }: EditContext = {},
 ): Promise<EditedFrame> {
   const context: RenderContext = {
     ...wholePhoto({ width, height }),
@@ -80,6 +85,7 @@ export async function applyEdit(
         lacked: lacked ? [...new Set([...told.lacked, ...lacked])] : told.lacked,
       };
     }
+    if (wanted && stage === LAST_TO_BEND) await cutOut(frame, wanted, context);
     const key = keys?.get(stage.name);
     if (key) {
       cache!.keep(stage.name, key, { ...told, rgb: frame.rgb, carry: context.carry }, frame.owned);
@@ -99,6 +105,18 @@ export const reachOfEdit = (params: Partial<ProcessParams>, context: RenderConte
 
 const isAtWork = (stage: StageEntry, params: Partial<ProcessParams>, context: RenderContext) =>
   stage.hasWork(params) && !isWithoutSubject(stage, params, context);
+
+const LAST_TO_BEND = STAGES.findLast(({ bends }) => bends);
+
+async function cutOut(frame: StageFrame, { x, y, width, height }: Rect, context: RenderContext) {
+  const { placement, takeSpare } = context;
+  const cut = { frameWidth: width, frameHeight: height, toFrame: translation(-x, -y) };
+  const into = takeSpare?.(frame.rgb)?.subarray(0, 3 * width * height);
+  const rgb = await framePicture(frame.rgb, frame.width, frame.height, cut, into);
+  Object.assign(frame, { rgb, width, height, owned: true });
+  context.photoToBuffer = compose(context.photoToBuffer, cut.toFrame);
+  if (placement) context.placement = { ...placement, toFrame: compose(translation(x, y), placement.toFrame) };
+}
 
 /** Nothing that the stage works on is in the picture. */
 function isWithoutSubject(stage: StageEntry, params: Partial<ProcessParams>, { findings }: RenderContext) {

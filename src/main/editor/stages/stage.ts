@@ -66,12 +66,23 @@ export interface StageResult {
 export interface Stage {
   /** How many pixels of the frame it looks beyond the one that it writes; `Infinity` if it needs the whole frame. */
   reach(params: Partial<ProcessParams>, context: RenderContext): number;
+  /** It moves things, and so brings in what lay beside the frame: whoever renders a part adds its reach around it. */
+  bends?: boolean;
   /** On what its output depends beside its frame, its own parameters and the findings that it needs. */
   reads?(params: Partial<ProcessParams>, context: RenderContext): unknown;
   /** Begins what needs no pixels, while earlier stages are at work. */
   prepare?(params: Partial<ProcessParams>, context: RenderContext): void;
   run(frame: StageFrame, params: Partial<ProcessParams>, context: RenderContext): Promise<StageResult>;
 }
+
+/** The whole photo's size in the buffer's pixels. */
+export const photoIn = ({ a, b, c, d }: RenderContext['photoToBuffer']): Size => ({
+  width: Math.hypot(a, b),
+  height: Math.hypot(c, d),
+});
+
+/** The engine reads four pixels in a row for one between them. */
+export const INTERPOLATION = 2;
 
 /** For an operation on each pixel by itself: it writes over the stage's own frame, or else into memory at hand. */
 export const inPlace = (

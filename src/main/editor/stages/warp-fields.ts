@@ -38,7 +38,7 @@ export function warpOf(fields: readonly WarpField[]): Warp {
   return warp;
 }
 
-function offsetAt({ photoToGrid, columns, rows, offsets }: WarpField, place: Point): Point {
+function offsetAt({ photoToGrid, columns, rows, offsets, blend }: WarpField, place: Point): Point {
   const { x, y } = mapPoint(photoToGrid, place);
   if (!(x >= 0 && y >= 0 && x <= columns - 1 && y <= rows - 1)) return { x: 0, y: 0 };
   const column = clamp(Math.floor(x), 0, columns - 2);
@@ -46,8 +46,10 @@ function offsetAt({ photoToGrid, columns, rows, offsets }: WarpField, place: Poi
   const [s, t] = [x - column, y - row];
   const upper = 2 * (row * columns + column);
   const under = upper + 2 * columns;
-  const between = (i: number) =>
-    (offsets[upper + i] * (1 - s) + offsets[upper + i + 2] * s) * (1 - t) +
-    (offsets[under + i] * (1 - s) + offsets[under + i + 2] * s) * t;
-  return { x: between(0), y: between(1) };
+  const between = (values: Float32Array, i: number) =>
+    (values[upper + i] * (1 - s) + values[upper + i + 2] * s) * (1 - t) +
+    (values[under + i] * (1 - s) + values[under + i + 2] * s) * t;
+  // Where a layer shows only in part, things lie somewhere between.
+  const shows = blend ? between(blend, 0) : 1;
+  return { x: shows * between(offsets, 0), y: shows * between(offsets, 1) };
 }

@@ -1,5 +1,9 @@
 import { presetName, type EditPreset } from '#shared/edit-preset-types';
-import { DEFAULT_EDIT_SYNC_CATEGORIES, mergeParamsBySyncCategories } from '#shared/edit-sync';
+import {
+  DEFAULT_EDIT_SYNC_CATEGORIES,
+  mergeParamsBySyncCategories,
+  paramsForOthers,
+} from '#shared/edit-sync';
 import { defaultGeometry } from '#shared/editor-types';
 import { migrateV1PhotoEdit, removeEffectiveAiPop } from '#shared/layered-color-grade';
 import type { ProcessParams } from '#shared/process-params';
@@ -56,7 +60,7 @@ export async function saveEditPresetFromCurrent({
   await api.editor.saveEditPreset({
     name,
     categories: [...categories],
-    params,
+    params: paramsForOthers(params, state.faceGeoms?.length ?? 0),
     includeGeometry,
     ...(includeGeometry && { geometry }),
   });

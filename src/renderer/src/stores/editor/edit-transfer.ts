@@ -1,5 +1,6 @@
 import {
   DEFAULT_EDIT_SYNC_CATEGORIES,
+  paramsForOthers,
   syncCategoriesIncludeGeometry,
   type EditSyncCategory,
 } from '#shared/edit-sync';
@@ -42,7 +43,7 @@ let markTimer: ReturnType<typeof setTimeout> | undefined;
 function captureSyncSnapshot(): EditSyncSnapshot {
   const { autoColorApplied, manualDelta, aiAesthetic } = state;
   return {
-    params: state.params!,
+    params: paramsForOthers(state.params!, state.faceGeoms?.length ?? 0),
     ...liveDisplay(),
     geometry: geometryForOthers(state.geometry),
     autoColorApplied,
@@ -62,7 +63,15 @@ async function savedSyncSnapshot({ id, path }: LibraryPhoto): Promise<EditSyncSn
   const [saved, defaults] = await Promise.all([loadPhotoEdit(id, path), loadDefaultParams()]);
   const edit = saved ?? unedited(defaults);
   const { geometry, autoColorApplied, cropCommitted } = edit;
-  return { ...layersFromCachedEdit(edit), geometry, autoColorApplied, cropCommitted, ...rawChoicesOf(edit) };
+  const { params, ...layers } = layersFromCachedEdit(edit);
+  return {
+    params: paramsForOthers(params, edit.faceGeoms?.length ?? 0),
+    ...layers,
+    geometry,
+    autoColorApplied,
+    cropCommitted,
+    ...rawChoicesOf(edit),
+  };
 }
 
 export function copyCurrentEditSettings(): boolean {

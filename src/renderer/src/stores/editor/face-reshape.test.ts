@@ -1,0 +1,98 @@
+import { expect, test, vi } from 'vitest';
+import type { FaceReshapePersonGroup } from '#shared/process-params';
+import { photo, startEditor } from '../../../../../tests/support/editor-store';
+
+vi.mock('../../lib/portrait-vision', () => ({ runPortraitVision: async () => [[]] }));
+
+type Tags = Record<string, FaceReshapePersonGroup>;
+const nobody: Tags = {};
+
+/** A photo with as many faces, the second one the largest. */
+async function startWithFaces(count: number, classify: () => Tags = () => ({})) {
+  const started = await startEditor({
+    'editor:setFaceGeoms': () => {},
+    'editor:classifyFaceGroups': classify,
+    'editor:prefetchHairMatte': () => {},
+    'editor:renderOriginalPreview': () => ({ width: 6, height: 4, pixels: new Uint8ClampedArray(96) }),
+  });
+  await started.open(photo('a'));
+  const { editor } = started;
+  editor.faceGeoms = Array.from({ length: count }, (_, i) => ({
+    centerX: 0.3 + 0.2 * i,
+    chinY: 0.6,
+    width: i === 1 ? 0.3 : 0.1,
+    landmarks: new Float32Array(),
+  }));
+  editor.faceGeomsStatus = 'ready';
+  return started;
+}
+
+test('sliders, presets and resets act on whom they are for', async () => {
+  const { editor, pass } = await startWithFaces(3, () => ({ 0: 'female', 1: 'male', 2: 'female' }));
+  editor.setFaceReshapeParam('slimFace', 0.3);
+  void editor.setFaceReshapeTarget('face');
+  await pass(500);
+  expect(editor.params).toMatchObject({ reshapeFaceIndex: 1, perFaceReshape: { 1: { slimFace: 0.3 } } });
+  editor.setFaceReshapeParam('bigEye', 0.5);
+  void editor.setFaceReshapeTarget('female');
+  editor.applyFaceShapePreset('classic');
+  await pass(500);
+  expect(editor.params).toMatchObject({
+    slimFace: 0.3,
+    perFaceReshape: { 1: { slimFace: 0.3, bigEye: 0.5 } },
+    perGroupReshape: { female: { slimFace: 0.05, bigEye: 0 } },
+  });
+  expect(editor.faceIdOverlayOpen).toBe(false);
+
+  void editor.resetFaceReshapeGroup(['slimFace']);
+  await pass(500);
+  expect(editor.params).toMatchObject({
+    slimFace: 0,
+    perFaceReshape: { 1: { slimFace: 0, bigEye: 0.5 } },
+    perGroupReshape: null,
+  });
+  void editor.undo();
+  await pass(500);
+  expect(editor.params!.perGroupReshape).toMatchObject({ female: { slimFace: 0.05 } });
+});
+
+test('a press on a face tells what the scope makes of it, and a group without faces is told of', async () => {
+  const { editor, pass } = await startWithFaces(2, () => ({ 0: 'female', 1: 'female' }));
+  void editor.setFaceReshapeTarget('child');
+  await pass(500);
+  expect([editor.faceIdOverlayOpen, editor.syncStatusMessage]).toEqual([
+    true,
+    expect.stringContaining('未识别到「儿童」脸'),
+  ]);
+  editor.handleFaceIdPick(1);
+  expect(editor.params!.faceGroupTags).toEqual({ 0: 'female', 1: 'child' });
+  void editor.setFaceReshapeTarget('all');
+  editor.handleFaceIdPick(0);
+  expect([editor.faceIdSelectedIndex, editor.params!.reshapeTarget]).toEqual([0, 'all']);
+  void editor.setFaceReshapeTarget('face');
+  editor.handleFaceIdPick(0);
+  editor.handleFaceIdPick(7);
+  expect(editor.params).toMatchObject({ reshapeTarget: 'face', reshapeFaceIndex: 0 });
+});
+
+test('what is found out about a face never replaces what the user said, nor is it lost with a step back', async () => {
+  let asked = 0;
+  const { editor, pass, renders } = await startWithFaces(2, () =>
+    asked++ ? { 0: 'male', 1: 'child' } : nobody,
+  );
+  editor.setFaceReshapeParam('chin', 0.2);
+  await pass(500);
+  const before = renders.length;
+  const tagging = editor.ensureAutoFaceGroupTags();
+  editor.setFaceGroupTagForIndex(0, 'female');
+  await pass(500);
+  await tagging;
+  expect([asked, editor.faceGroupTagStatus, renders.length - before]).toEqual([2, 'ready', 1]);
+  expect(editor.params!.faceGroupTags).toEqual({ 0: 'female', 1: 'child' });
+  void editor.undo();
+  await pass(500);
+  expect(editor.params).toMatchObject({ chin: 0.2, faceGroupTags: { 0: 'male', 1: 'child' } });
+  void editor.ensureAutoFaceGroupTags();
+  await pass(500);
+  expect(asked).toBe(2);
+});
