@@ -8,6 +8,7 @@ import { exportBatch } from './export';
 import { filmStrip } from './film-strip';
 import { gallery } from './gallery';
 import { grade } from './grade';
+import { inspect } from './inspect';
 import { library } from './library';
 import { printTable, type Benchmark } from './measure';
 import { open } from './open';
@@ -31,6 +32,7 @@ const benchmarks: Benchmark[] = [
   reshape,
   drag,
   canvas,
+  inspect,
   people,
   exportBatch,
   album,
