@@ -1,4 +1,5 @@
 import { album } from './album';
+import { beauty } from './beauty';
 import { canvas } from './canvas';
 import { culling } from './culling';
 import { decode } from './decode';
@@ -26,6 +27,7 @@ const benchmarks: Benchmark[] = [
   open,
   filmStrip,
   grade,
+  beauty,
   render,
   reshape,
   drag,
