@@ -17,6 +17,9 @@ struct Run {
   alignas(64) float behind[capacity];
 };
 
+/** Mattes of people are softer than their outline: beside it, much of the background would stay as it was. */
+inline float shareBehind(float person) { return 1 - smoothStep(0.2f, 0.8f, person); }
+
 /** Differences to the pixels around that are smaller are grain; larger ones are what should go. */
 constexpr float grain = 0.03f;
 
@@ -134,7 +137,7 @@ void fill(const BackgroundEdit& edit, Run& run) {
   alignas(64) float matte[capacity], soft[capacity];
   edit.person.read(run.x, run.y, run.count, matte);
 #pragma GCC ivdep
-  for (int i = 0; i < run.count; i++) matte[i] = 1 - smoothStep(0.2f, 0.8f, matte[i]);
+  for (int i = 0; i < run.count; i++) matte[i] = shareBehind(matte[i]);
   if (edit.feather > 0) {
     edit.softPerson.read(run.x, run.y, run.count, soft);
 #pragma GCC ivdep
@@ -186,7 +189,7 @@ Pass backgroundPass(const float* rgb, float* changed, int width, int height, con
                 if (edit.cleanup > 0 || edit.evenLight > 0) {
                   edit.person.read(x, y, run.count, run.behind);
 #pragma GCC ivdep
-                  for (int i = 0; i < run.count; i++) run.behind[i] = 1 - limited(run.behind[i], 0, 1);
+                  for (int i = 0; i < run.count; i++) run.behind[i] = shareBehind(run.behind[i]);
                 }
                 if (edit.cleanup > 0) cleanUp(edit, rgb, width, height, run);
                 if (edit.evenLight > 0) evenLight(edit, run);

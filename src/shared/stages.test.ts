@@ -5,11 +5,14 @@ import { neededFindings } from './stages';
 
 test.each<[Partial<ProcessParams>, FindingName[]]>([
   [{ exposure: 0.3, lensDistortion: 0.2, styleLutPath: 'a.cube', styleLutIntensity: 0 }, []],
-  [{ styleLutPath: 'a.cube', styleLutIntensity: 0.5 }, ['person']],
+  [{ styleLutPath: 'a.cube', styleLutIntensity: 0.5 }, ['person', 'personBorder']],
   [{ skinRosyStrength: 0.1, slimFace: -0.2 }, ['skin', 'faces', 'bareSkin']],
   [{ longLeg: 0.4, clothingScope: 'upper' }, ['pose']],
-  [{ skyReplacePreset: 'blue', skyReplaceStrength: 0.8 }, ['sky']],
-  [{ skyReplacePreset: 'blue', skyReplaceStrength: 0, bgReplaceColor: '#ffffff' }, ['person']],
+  [{ skyReplacePreset: 'blue', skyReplaceStrength: 0.8 }, ['sky', 'skyBorder']],
+  [
+    { skyReplacePreset: 'blue', skyReplaceStrength: 0, bgReplaceColor: '#ffffff' },
+    ['person', 'personBorder'],
+  ],
 ])('%o asks for %o', (params, findings) => {
   expect(neededFindings(params)).toEqual(findings);
 });
