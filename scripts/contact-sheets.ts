@@ -2,9 +2,14 @@ import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { defaultProcessParams } from '#pellux-native';
+import { clamp } from '#shared/clamp';
+import type { RgbFrame } from '#shared/pixel-frames';
 import type { ProcessParams } from '#shared/process-params';
 import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
-import { applyColorGrade } from '../src/main/editor/apply-color-grade';
+import type { Rect } from '#shared/rect';
+import { neededFindings } from '#shared/stages';
+import { openFindings, type PhotoFindings } from '../src/main/editor/findings/photo-findings';
+import { applyEdit } from '../src/main/editor/stages/apply-edit';
 import { listBundledStyleLutPresets } from '../src/main/editor/style-lut-presets';
 
 /** A folder of photographs to try the tools on; without it the chart alone is drawn. */
@@ -12,14 +17,16 @@ const { LOOKS_PHOTOS } = process.env;
 const CELL = 400;
 const TITLE = 36;
 
-interface Picture {
-  rgb: Float32Array;
-  width: number;
-  height: number;
+interface Picture extends RgbFrame {
+  findings?: PhotoFindings;
+  /** What is shown of it, at 100 %. */
+  part?: Rect;
 }
 
 interface Sheet {
   name: string;
+  /** Of the faces in the photographs. Without the page, the detector's five points alone tell where a face lies. */
+  showsFaces?: boolean;
   columns: { title: string; params: Partial<ProcessParams> }[];
 }
 
@@ -34,6 +41,14 @@ const slider = (
 
 const TWO_WAY = [-1, -0.5, 0, 0.5, 1];
 const ONE_WAY = [0, 0.25, 0.5, 0.75, 1];
+const SKIN_TOOLS = [
+  'skinRetouchStrength',
+  'deoilStrength',
+  'darkCircleStrength',
+  'neckSmoothStrength',
+  'skinWhitenStrength',
+  'skinRosyStrength',
+];
 
 function sheets(): Sheet[] {
   const scalars = Object.entries(defaultProcessParams()).filter(
@@ -57,6 +72,10 @@ function sheets(): Sheet[] {
       slider(`saturation-${band}`, TWO_WAY, (value) => ({ hslBandSaturation: moveBand(index, value) })),
       slider(`lightness-${band}`, TWO_WAY, (value) => ({ hslBandLightness: moveBand(index, value) })),
     ]),
+    ...SKIN_TOOLS.map((name) => ({
+      ...slider(name, [0, 0.3, 0.6, 1], (value) => ({ [name]: value })),
+      showsFaces: true,
+    })),
     slider('split-teal-orange', ONE_WAY, (value) => ({
       splitShadowHue: 0.5,
       splitShadowSat: value,
@@ -103,10 +122,10 @@ function chart(): Picture {
   return { rgb, width, height };
 }
 
-async function photo(path: string): Promise<Picture> {
+async function photo(path: string, longEdge: number): Promise<Picture> {
   const { data, info } = await sharp(path)
     .rotate()
-    .resize({ width: CELL * 1.5, height: CELL * 1.5, fit: 'inside', withoutEnlargement: true })
+    .resize({ width: longEdge, height: longEdge, fit: 'inside', withoutEnlargement: true })
     .toColourspace('srgb')
     .removeAlpha()
     .raw()
@@ -114,12 +133,30 @@ async function photo(path: string): Promise<Picture> {
   return { rgb: Float32Array.from(data, (value) => value / 255), width: info.width, height: info.height };
 }
 
-async function photosIn(folder: string): Promise<Picture[]> {
+async function photosIn(folder: string, longEdge = CELL * 1.5): Promise<Picture[]> {
   const names = (await readdir(folder)).filter((name) => /\.(jpe?g|png)$/i.test(name));
-  return Promise.all(names.sort().map((name) => photo(join(folder, name))));
+  return Promise.all(names.sort().map((name) => photo(join(folder, name), longEdge)));
 }
 
-async function cell({ rgb, width, height }: Picture, params: Partial<ProcessParams>) {
+/** The largest ones of each photograph. */
+async function facesIn(folder: string): Promise<Picture[]> {
+  const faces: Picture[] = [];
+  for (const [index, picture] of (await photosIn(folder, 1920)).entries()) {
+    const { rgb, width, height } = picture;
+    const findings = openFindings(`photograph ${index}`);
+    await findings.ensure(['faceBoxes'], { samples: rgb, width, height });
+    for (const { left, top, right, bottom } of findings.known.faceBoxes?.slice(0, 2) ?? []) {
+      const size = { width: Math.min(CELL, width), height: Math.min(1.3 * CELL, height) };
+      const x = clamp(Math.round(((left + right) * width - size.width) / 2), 0, width - size.width);
+      const y = clamp(Math.round(((top + bottom) * height - size.height) / 2), 0, height - size.height);
+      faces.push({ ...picture, findings, part: { x, y, ...size } });
+    }
+  }
+  return faces;
+}
+
+async function cell({ findings, part, ...picture }: Picture, params: Partial<ProcessParams>) {
+  const { rgb, width, height } = picture;
   // As part of a preview, so that the detail tools show what they do.
   const placement = {
     frameWidth: width,
@@ -127,12 +164,13 @@ async function cell({ rgb, width, height }: Picture, params: Partial<ProcessPara
     toFrame: { a: 1, b: 0, c: 0, d: 1, e: 0, f: 0 },
     sourceLongEdge: 1920,
   };
-  const graded = await applyColorGrade(rgb, width, height, params, { placement });
-  const pixels = quantizeSrgbF32ToRgba8(graded.rgb, width, height);
-  return sharp(pixels, { raw: { width, height, channels: 4 } })
-    .resize({ width: CELL })
-    .png()
-    .toBuffer({ resolveWithObject: true });
+  await findings?.ensure(neededFindings(params), { samples: rgb, width, height });
+  const edited = await applyEdit(picture, params, { placement, findings: findings?.known });
+  const pixels = quantizeSrgbF32ToRgba8(edited.rgb, width, height);
+  const image = sharp(pixels, { raw: { width, height, channels: 4 } });
+  if (part) image.extract({ left: part.x, top: part.y, width: part.width, height: part.height });
+  else image.resize({ width: CELL });
+  return image.png().toBuffer({ resolveWithObject: true });
 }
 
 async function draw(sheet: Sheet, pictures: Picture[], folder: string) {
@@ -161,9 +199,14 @@ async function draw(sheet: Sheet, pictures: Picture[], folder: string) {
 
 export async function run(words: string[], folder: string) {
   await mkdir(folder, { recursive: true });
-  const pictures = [chart(), ...(LOOKS_PHOTOS ? await photosIn(LOOKS_PHOTOS) : [])];
+  let faces: Promise<Picture[]> | undefined;
+  let pictures: Promise<Picture[]> | undefined;
+  const photos = LOOKS_PHOTOS;
   for (const sheet of sheets()) {
     if (words.length > 0 && !words.some((word) => sheet.name.includes(word))) continue;
-    console.log(await draw(sheet, pictures, folder));
+    if (sheet.showsFaces) faces ??= photos ? facesIn(photos) : Promise.resolve([]);
+    else pictures ??= photos ? photosIn(photos).then((all) => [chart(), ...all]) : Promise.resolve([chart()]);
+    const shown = await (sheet.showsFaces ? faces! : pictures!);
+    if (shown.length > 0) console.log(await draw(sheet, shown, folder));
   }
 }
