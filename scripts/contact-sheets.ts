@@ -1,10 +1,12 @@
-import { mkdir, readdir } from 'node:fs/promises';
+import { mkdir, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { defaultProcessParams } from '#pellux-native';
 import { clamp } from '#shared/clamp';
 import type { RgbFrame } from '#shared/pixel-frames';
-import type { ProcessParams } from '#shared/process-params';
+import { deserializeBodyPose } from '#shared/persisted-geom';
+import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
+import { BODY_SLIM_DEFAULTS, type ProcessParams } from '#shared/process-params';
 import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
 import type { Rect } from '#shared/rect';
 import { neededFindings } from '#shared/stages';
@@ -25,8 +27,12 @@ interface Picture extends RgbFrame {
 
 interface Sheet {
   name: string;
-  /** Of the faces in the photographs. Without the page, the detector's five points alone tell where a face lies. */
-  showsFaces?: boolean;
+  /**
+   * Faces of the photographs at 100 %, or the photographs with what is found in them. Without the page, the detector's
+   * five points alone tell where a face lies, and a body is known only where the photo's saved edit lies beside it, as
+   * NAME.jpg.json.
+   */
+  shows?: 'faces' | 'found';
   columns: { title: string; params: Partial<ProcessParams> }[];
 }
 
@@ -49,6 +55,17 @@ const SKIN_TOOLS = [
   'skinWhitenStrength',
   'skinRosyStrength',
 ];
+
+const BODY_TOOLS = Object.keys(BODY_SLIM_DEFAULTS);
+/** With what else they need to show. */
+const SCENE_TOOLS: Record<string, Partial<ProcessParams>> = {
+  clothingFineWrinkleStrength: {},
+  clothingCoarseWrinkleStrength: {},
+  bgCleanupStrength: {},
+  bgEvenLightStrength: {},
+  bgReplaceOpacity: { bgReplaceColor: '#1d4f91' },
+  skyReplaceStrength: { skyReplacePreset: 'sunset' },
+};
 
 function sheets(): Sheet[] {
   const scalars = Object.entries(defaultProcessParams()).filter(
@@ -74,7 +91,11 @@ function sheets(): Sheet[] {
     ]),
     ...SKIN_TOOLS.map((name) => ({
       ...slider(name, [0, 0.3, 0.6, 1], (value) => ({ [name]: value })),
-      showsFaces: true,
+      shows: 'faces' as const,
+    })),
+    ...[...BODY_TOOLS, ...Object.keys(SCENE_TOOLS)].map((name) => ({
+      ...slider(name, [0, 0.3, 0.6, 1], (value) => ({ ...SCENE_TOOLS[name], [name]: value })),
+      shows: 'found' as const,
     })),
     slider('split-teal-orange', ONE_WAY, (value) => ({
       splitShadowHue: 0.5,
@@ -155,6 +176,20 @@ async function facesIn(folder: string): Promise<Picture[]> {
   return faces;
 }
 
+async function scenesIn(folder: string): Promise<Picture[]> {
+  const names = (await readdir(folder)).filter((name) => /\.(jpe?g|png)$/i.test(name));
+  return Promise.all(
+    names.sort().map(async (name) => {
+      const edit = await readFile(join(folder, `${name}.json`), 'utf8').catch(() => '{}');
+      const pose = deserializeBodyPose((JSON.parse(edit) as Partial<PersistedPhotoEdit>).bodyPose);
+      return {
+        ...(await photo(join(folder, name), 1920)),
+        findings: openFindings(`scene ${name}`, pose ? { pose } : {}),
+      };
+    }),
+  );
+}
+
 async function cell({ findings, part, ...picture }: Picture, params: Partial<ProcessParams>) {
   const { rgb, width, height } = picture;
   // As part of a preview, so that the detail tools show what they do.
@@ -199,14 +234,18 @@ async function draw(sheet: Sheet, pictures: Picture[], folder: string) {
 
 export async function run(words: string[], folder: string) {
   await mkdir(folder, { recursive: true });
-  let faces: Promise<Picture[]> | undefined;
-  let pictures: Promise<Picture[]> | undefined;
   const photos = LOOKS_PHOTOS;
+  const sources = {
+    faces: () => (photos ? facesIn(photos) : []),
+    found: () => (photos ? scenesIn(photos) : []),
+    colours: async () => [chart(), ...(photos ? await photosIn(photos) : [])],
+  };
+  const pictures = new Map<string, Picture[]>();
   for (const sheet of sheets()) {
     if (words.length > 0 && !words.some((word) => sheet.name.includes(word))) continue;
-    if (sheet.showsFaces) faces ??= photos ? facesIn(photos) : Promise.resolve([]);
-    else pictures ??= photos ? photosIn(photos).then((all) => [chart(), ...all]) : Promise.resolve([chart()]);
-    const shown = await (sheet.showsFaces ? faces! : pictures!);
+    const source = sheet.shows ?? 'colours';
+    if (!pictures.has(source)) pictures.set(source, await sources[source]());
+    const shown = pictures.get(source)!;
     if (shown.length > 0) console.log(await draw(sheet, shown, folder));
   }
 }
