@@ -1,11 +1,15 @@
-import { mkdir, readdir } from 'node:fs/promises';
+import { mkdir, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { defaultProcessParams } from '#pellux-native';
-import type { ProcessParams } from '#shared/process-params';
+import type { FaceGeom } from '#shared/face-geom';
+import { deserializeFaceGeoms } from '#shared/persisted-geom';
+import { FACE_RESHAPE_DEFAULTS, type ProcessParams } from '#shared/process-params';
 import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
-import { applyColorGrade } from '../src/main/editor/apply-color-grade';
+import { applyEdit } from '../src/main/editor/stages/apply-edit';
 import { listBundledStyleLutPresets } from '../src/main/editor/style-lut-presets';
+import { faceMesh } from '../tests/support/face-mesh';
+import { drawPortrait } from '../tests/support/portrait';
 
 /** A folder of photographs to try the tools on; without it the chart alone is drawn. */
 const { LOOKS_PHOTOS } = process.env;
@@ -16,10 +20,13 @@ interface Picture {
   rgb: Float32Array;
   width: number;
   height: number;
+  faces?: FaceGeom[] | null;
 }
 
 interface Sheet {
   name: string;
+  /** Of pictures whose faces are known. */
+  ofFaces?: boolean;
   columns: { title: string; params: Partial<ProcessParams> }[];
 }
 
@@ -45,7 +52,13 @@ function sheets(): Sheet[] {
     title: id,
     params: { styleLutPath: path, styleLutIntensity: 1 },
   }));
+  const faceSliders = Object.keys(FACE_RESHAPE_DEFAULTS).map((name) => {
+    const isTwoWay = /^(chin|foreheadH|eyeD|noseL|lipT|philtrumL|eyebrow)/.test(name);
+    const sheet = slider(name, isTwoWay ? TWO_WAY : ONE_WAY, (value) => ({ [name]: value }));
+    return { ...sheet, ofFaces: true };
+  });
   return [
+    ...faceSliders,
     { name: 'looks', columns: [{ title: 'none', params: {} }, ...looks] },
     ...scalars.map(([name]) =>
       slider(name, name === 'sharpen' || name === 'denoise' ? ONE_WAY : TWO_WAY, (value) => ({
@@ -103,6 +116,57 @@ function chart(): Picture {
   return { rgb, width, height };
 }
 
+/** Drawn faces behind straight lines: upright, tilted, by the picture's edge, cheek to cheek. */
+async function drawnFaces(): Promise<Picture[]> {
+  const size = { width: 640, height: 640 };
+  const lines = Array.from({ length: 32 }, (_, i) => `M${20 * i} 0V640M0 ${20 * i}H640`).join('');
+  const grid = Buffer.from(
+    `<svg width="640" height="640"><path d="${lines}" stroke="#000" stroke-opacity=".5"/></svg>`,
+  );
+  // Where the drawing's face lies on the middle of the mesh.
+  const face = (x: number, y: number, tilt = 0) => faceMesh(size, { x, y, width: 300, tilt });
+  const upright = await drawPortrait({ ...size, x: 320, y: 300 })
+    .png()
+    .toBuffer();
+  const tilted = await sharp(upright).rotate(20).resize(640, 640, { fit: 'cover' }).png().toBuffer();
+  const atEdge = await drawPortrait({ ...size, x: 120, y: 300 })
+    .png()
+    .toBuffer();
+  const second = await drawPortrait({ ...size, x: 170, y: 300 })
+    .extract({ left: 0, top: 0, width: 320, height: 640 })
+    .png()
+    .toBuffer();
+  const first = await drawPortrait({ ...size, x: 470, y: 300 })
+    .png()
+    .toBuffer();
+  const couple = await sharp(first)
+    .composite([{ input: second, left: 0, top: 0 }])
+    .png()
+    .toBuffer();
+  const drawn: [Buffer, FaceGeom[]][] = [
+    [upright, [face(320, 305)]],
+    [tilted, [face(320, 305, 0.35)]],
+    [atEdge, [face(120, 305)]],
+    [couple, [face(170, 305), face(470, 305)]],
+  ];
+  return Promise.all(
+    drawn.map(async ([input, faces]) => {
+      const picture = await sharp(input)
+        .composite([{ input: grid }])
+        .removeAlpha()
+        .raw()
+        .toBuffer();
+      return { ...size, rgb: Float32Array.from(picture, (value) => value / 255), faces };
+    }),
+  );
+}
+
+/** The page alone finds faces. An edit file's `faceGeoms`, kept beside the photo as NAME.faces.json, tell of them here. */
+async function knownFaces(path: string) {
+  const text = await readFile(`${path}.faces.json`, 'utf8').catch(() => 'null');
+  return deserializeFaceGeoms(JSON.parse(text));
+}
+
 async function photo(path: string): Promise<Picture> {
   const { data, info } = await sharp(path)
     .rotate()
@@ -111,7 +175,8 @@ async function photo(path: string): Promise<Picture> {
     .removeAlpha()
     .raw()
     .toBuffer({ resolveWithObject: true });
-  return { rgb: Float32Array.from(data, (value) => value / 255), width: info.width, height: info.height };
+  const rgb = Float32Array.from(data, (value) => value / 255);
+  return { rgb, width: info.width, height: info.height, faces: await knownFaces(path) };
 }
 
 async function photosIn(folder: string): Promise<Picture[]> {
@@ -119,7 +184,7 @@ async function photosIn(folder: string): Promise<Picture[]> {
   return Promise.all(names.sort().map((name) => photo(join(folder, name))));
 }
 
-async function cell({ rgb, width, height }: Picture, params: Partial<ProcessParams>) {
+async function cell({ rgb, width, height, faces }: Picture, params: Partial<ProcessParams>) {
   // As part of a preview, so that the detail tools show what they do.
   const placement = {
     frameWidth: width,
@@ -127,7 +192,7 @@ async function cell({ rgb, width, height }: Picture, params: Partial<ProcessPara
     toFrame: { a: 1, b: 0, c: 0, d: 1, e: 0, f: 0 },
     sourceLongEdge: 1920,
   };
-  const graded = await applyColorGrade(rgb, width, height, params, { placement });
+  const graded = await applyEdit({ rgb, width, height }, params, { placement, findings: { faces } });
   const pixels = quantizeSrgbF32ToRgba8(graded.rgb, width, height);
   return sharp(pixels, { raw: { width, height, channels: 4 } })
     .resize({ width: CELL })
@@ -161,9 +226,11 @@ async function draw(sheet: Sheet, pictures: Picture[], folder: string) {
 
 export async function run(words: string[], folder: string) {
   await mkdir(folder, { recursive: true });
-  const pictures = [chart(), ...(LOOKS_PHOTOS ? await photosIn(LOOKS_PHOTOS) : [])];
+  const photos = LOOKS_PHOTOS ? await photosIn(LOOKS_PHOTOS) : [];
+  const pictures = [chart(), ...photos];
+  const faces = [...(await drawnFaces()), ...photos.filter((one) => one.faces)];
   for (const sheet of sheets()) {
     if (words.length > 0 && !words.some((word) => sheet.name.includes(word))) continue;
-    console.log(await draw(sheet, pictures, folder));
+    console.log(await draw(sheet, sheet.ofFaces ? faces : pictures, folder));
   }
 }
