@@ -207,6 +207,14 @@ export function correctionBetween(
   mask?: MattePlane,
 ): Promise<LightCorrection>;
 
+/** A coarse mask of a whole photo, brought to the edges in this picture of it. */
+export function refineMask(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  mask: MattePlane,
+): Promise<MattePlane>;
+
 /** One face as a face tool looks at it. All places but the area are in the patch's cells. */
 export interface FacePatch {
   /** Whole pixels of the frame. */

@@ -2,10 +2,15 @@ import { mkdir, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { defaultProcessParams } from '#pellux-native';
+import { clamp } from '#shared/clamp';
 import type { FaceGeom } from '#shared/face-geom';
 import { deserializeFaceGeoms } from '#shared/persisted-geom';
+import type { RgbFrame } from '#shared/pixel-frames';
 import { FACE_RESHAPE_DEFAULTS, type ProcessParams } from '#shared/process-params';
 import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
+import type { Rect } from '#shared/rect';
+import { neededFindings } from '#shared/stages';
+import { openFindings, type PhotoFindings } from '../src/main/editor/findings/photo-findings';
 import { applyEdit } from '../src/main/editor/stages/apply-edit';
 import { listBundledStyleLutPresets } from '../src/main/editor/style-lut-presets';
 import { faceMesh } from '../tests/support/face-mesh';
@@ -16,17 +21,19 @@ const { LOOKS_PHOTOS } = process.env;
 const CELL = 400;
 const TITLE = 36;
 
-interface Picture {
-  rgb: Float32Array;
-  width: number;
-  height: number;
-  faces?: FaceGeom[] | null;
+interface Picture extends RgbFrame {
+  findings?: PhotoFindings;
+  /** What is shown of it, at 100 %. */
+  part?: Rect;
 }
 
 interface Sheet {
   name: string;
-  /** Of pictures whose faces are known. */
-  ofFaces?: boolean;
+  /**
+   * What is shown besides the chart and the photographs: their faces, of which the detector's five points alone tell
+   * without the page; or faces with a mesh.
+   */
+  of?: 'faces' | 'meshes';
   columns: { title: string; params: Partial<ProcessParams> }[];
 }
 
@@ -41,6 +48,16 @@ const slider = (
 
 const TWO_WAY = [-1, -0.5, 0, 0.5, 1];
 const ONE_WAY = [0, 0.25, 0.5, 0.75, 1];
+const SKIN_TOOLS = [
+  'skinRetouchStrength',
+  'deoilStrength',
+  'darkCircleStrength',
+  'neckSmoothStrength',
+  'skinWhitenStrength',
+  'skinRosyStrength',
+];
+
+const isTwoWay = (name: string) => /^(chin|foreheadH|eyeD|noseL|lipT|philtrumL|eyebrow)/.test(name);
 
 function sheets(): Sheet[] {
   const scalars = Object.entries(defaultProcessParams()).filter(
@@ -52,13 +69,7 @@ function sheets(): Sheet[] {
     title: id,
     params: { styleLutPath: path, styleLutIntensity: 1 },
   }));
-  const faceSliders = Object.keys(FACE_RESHAPE_DEFAULTS).map((name) => {
-    const isTwoWay = /^(chin|foreheadH|eyeD|noseL|lipT|philtrumL|eyebrow)/.test(name);
-    const sheet = slider(name, isTwoWay ? TWO_WAY : ONE_WAY, (value) => ({ [name]: value }));
-    return { ...sheet, ofFaces: true };
-  });
   return [
-    ...faceSliders,
     { name: 'looks', columns: [{ title: 'none', params: {} }, ...looks] },
     ...scalars.map(([name]) =>
       slider(name, name === 'sharpen' || name === 'denoise' ? ONE_WAY : TWO_WAY, (value) => ({
@@ -70,6 +81,14 @@ function sheets(): Sheet[] {
       slider(`saturation-${band}`, TWO_WAY, (value) => ({ hslBandSaturation: moveBand(index, value) })),
       slider(`lightness-${band}`, TWO_WAY, (value) => ({ hslBandLightness: moveBand(index, value) })),
     ]),
+    ...SKIN_TOOLS.map((name) => ({
+      ...slider(name, [0, 0.3, 0.6, 1], (value) => ({ [name]: value })),
+      of: 'faces' as const,
+    })),
+    ...Object.keys(FACE_RESHAPE_DEFAULTS).map((name) => ({
+      ...slider(name, isTwoWay(name) ? TWO_WAY : ONE_WAY, (value) => ({ [name]: value })),
+      of: 'meshes' as const,
+    })),
     slider('split-teal-orange', ONE_WAY, (value) => ({
       splitShadowHue: 0.5,
       splitShadowSat: value,
@@ -116,6 +135,39 @@ function chart(): Picture {
   return { rgb, width, height };
 }
 
+async function photo(path: string, longEdge: number): Promise<Picture> {
+  const { data, info } = await sharp(path)
+    .rotate()
+    .resize({ width: longEdge, height: longEdge, fit: 'inside', withoutEnlargement: true })
+    .toColourspace('srgb')
+    .removeAlpha()
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  return { rgb: Float32Array.from(data, (value) => value / 255), width: info.width, height: info.height };
+}
+
+async function photosIn(folder: string, longEdge = CELL * 1.5): Promise<Picture[]> {
+  const names = (await readdir(folder)).filter((name) => /\.(jpe?g|png)$/i.test(name));
+  return Promise.all(names.sort().map((name) => photo(join(folder, name), longEdge)));
+}
+
+/** The largest ones of each photograph. */
+async function facesIn(folder: string): Promise<Picture[]> {
+  const faces: Picture[] = [];
+  for (const [index, picture] of (await photosIn(folder, 1920)).entries()) {
+    const { rgb, width, height } = picture;
+    const findings = openFindings(`photograph ${index}`);
+    await findings.ensure(['faceBoxes'], { samples: rgb, width, height });
+    for (const { left, top, right, bottom } of findings.known.faceBoxes?.slice(0, 2) ?? []) {
+      const size = { width: Math.min(CELL, width), height: Math.min(1.3 * CELL, height) };
+      const x = clamp(Math.round(((left + right) * width - size.width) / 2), 0, width - size.width);
+      const y = clamp(Math.round(((top + bottom) * height - size.height) / 2), 0, height - size.height);
+      faces.push({ ...picture, findings, part: { x, y, ...size } });
+    }
+  }
+  return faces;
+}
+
 /** Drawn faces behind straight lines: upright, tilted, by the picture's edge, cheek to cheek. */
 async function drawnFaces(): Promise<Picture[]> {
   const size = { width: 640, height: 640 };
@@ -150,41 +202,38 @@ async function drawnFaces(): Promise<Picture[]> {
     [couple, [face(170, 305), face(470, 305)]],
   ];
   return Promise.all(
-    drawn.map(async ([input, faces]) => {
+    drawn.map(async ([input, faces], index) => {
       const picture = await sharp(input)
         .composite([{ input: grid }])
         .removeAlpha()
         .raw()
         .toBuffer();
-      return { ...size, rgb: Float32Array.from(picture, (value) => value / 255), faces };
+      const rgb = Float32Array.from(picture, (value) => value / 255);
+      return { ...size, rgb, findings: facesAt(`drawn ${index}`, faces) };
     }),
   );
 }
 
-/** The page alone finds faces. An edit file's `faceGeoms`, kept beside the photo as NAME.faces.json, tell of them here. */
-async function knownFaces(path: string) {
-  const text = await readFile(`${path}.faces.json`, 'utf8').catch(() => 'null');
-  return deserializeFaceGeoms(JSON.parse(text));
+function facesAt(id: string, faces: FaceGeom[]): PhotoFindings {
+  const findings = openFindings(id);
+  findings.tell({ faces });
+  return findings;
 }
 
-async function photo(path: string): Promise<Picture> {
-  const { data, info } = await sharp(path)
-    .rotate()
-    .resize({ width: CELL * 1.5, height: CELL * 1.5, fit: 'inside', withoutEnlargement: true })
-    .toColourspace('srgb')
-    .removeAlpha()
-    .raw()
-    .toBuffer({ resolveWithObject: true });
-  const rgb = Float32Array.from(data, (value) => value / 255);
-  return { rgb, width: info.width, height: info.height, faces: await knownFaces(path) };
+/** An edit file's `faceGeoms`, kept beside the photograph as NAME.faces.json, tell where its faces lie. */
+async function meshesIn(folder: string): Promise<Picture[]> {
+  const pictures: Picture[] = [];
+  for (const name of (await readdir(folder)).filter((file) => file.endsWith('.faces.json')).sort()) {
+    const path = join(folder, name);
+    const faces = deserializeFaceGeoms(JSON.parse(await readFile(path, 'utf8')));
+    const picture = await photo(path.replace('.faces.json', ''), 1920);
+    if (faces) pictures.push({ ...picture, findings: facesAt(name, faces) });
+  }
+  return pictures;
 }
 
-async function photosIn(folder: string): Promise<Picture[]> {
-  const names = (await readdir(folder)).filter((name) => /\.(jpe?g|png)$/i.test(name));
-  return Promise.all(names.sort().map((name) => photo(join(folder, name))));
-}
-
-async function cell({ rgb, width, height, faces }: Picture, params: Partial<ProcessParams>) {
+async function cell({ findings, part, ...picture }: Picture, params: Partial<ProcessParams>) {
+  const { rgb, width, height } = picture;
   // As part of a preview, so that the detail tools show what they do.
   const placement = {
     frameWidth: width,
@@ -192,12 +241,13 @@ async function cell({ rgb, width, height, faces }: Picture, params: Partial<Proc
     toFrame: { a: 1, b: 0, c: 0, d: 1, e: 0, f: 0 },
     sourceLongEdge: 1920,
   };
-  const graded = await applyEdit({ rgb, width, height }, params, { placement, findings: { faces } });
-  const pixels = quantizeSrgbF32ToRgba8(graded.rgb, width, height);
-  return sharp(pixels, { raw: { width, height, channels: 4 } })
-    .resize({ width: CELL })
-    .png()
-    .toBuffer({ resolveWithObject: true });
+  await findings?.ensure(neededFindings(params), { samples: rgb, width, height });
+  const edited = await applyEdit(picture, params, { placement, findings: findings?.known });
+  const pixels = quantizeSrgbF32ToRgba8(edited.rgb, width, height);
+  const image = sharp(pixels, { raw: { width, height, channels: 4 } });
+  if (part) image.extract({ left: part.x, top: part.y, width: part.width, height: part.height });
+  else image.resize({ width: CELL });
+  return image.png().toBuffer({ resolveWithObject: true });
 }
 
 async function draw(sheet: Sheet, pictures: Picture[], folder: string) {
@@ -226,11 +276,17 @@ async function draw(sheet: Sheet, pictures: Picture[], folder: string) {
 
 export async function run(words: string[], folder: string) {
   await mkdir(folder, { recursive: true });
-  const photos = LOOKS_PHOTOS ? await photosIn(LOOKS_PHOTOS) : [];
-  const pictures = [chart(), ...photos];
-  const faces = [...(await drawnFaces()), ...photos.filter((one) => one.faces)];
+  const photos = LOOKS_PHOTOS;
+  const load = {
+    photos: async () => [chart(), ...(photos ? await photosIn(photos) : [])],
+    faces: async () => (photos ? facesIn(photos) : []),
+    meshes: async () => [...(await drawnFaces()), ...(photos ? await meshesIn(photos) : [])],
+  };
+  const loaded: { [Name in keyof typeof load]?: Promise<Picture[]> } = {};
   for (const sheet of sheets()) {
     if (words.length > 0 && !words.some((word) => sheet.name.includes(word))) continue;
-    console.log(await draw(sheet, sheet.ofFaces ? faces : pictures, folder));
+    const { of = 'photos' } = sheet;
+    const shown = await (loaded[of] ??= load[of]());
+    if (shown.length > 0) console.log(await draw(sheet, shown, folder));
   }
 }
