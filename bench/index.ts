@@ -8,6 +8,7 @@ import { filmStrip } from './film-strip';
 import { gallery } from './gallery';
 import { grade } from './grade';
 import { library } from './library';
+import { masks } from './masks';
 import { printTable, type Benchmark } from './measure';
 import { open } from './open';
 import { people } from './people';
@@ -27,6 +28,7 @@ const benchmarks: Benchmark[] = [
   grade,
   render,
   reshape,
+  masks,
   drag,
   canvas,
   people,
