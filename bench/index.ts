@@ -1,4 +1,5 @@
 import { album } from './album';
+import { beauty } from './beauty';
 import { canvas } from './canvas';
 import { culling } from './culling';
 import { decode } from './decode';
@@ -7,6 +8,7 @@ import { exportBatch } from './export';
 import { filmStrip } from './film-strip';
 import { gallery } from './gallery';
 import { grade } from './grade';
+import { inspect } from './inspect';
 import { library } from './library';
 import { masks } from './masks';
 import { printTable, type Benchmark } from './measure';
@@ -26,11 +28,13 @@ const benchmarks: Benchmark[] = [
   open,
   filmStrip,
   grade,
+  beauty,
   render,
   reshape,
   masks,
   drag,
   canvas,
+  inspect,
   people,
   exportBatch,
   album,

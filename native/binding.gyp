@@ -20,6 +20,7 @@
       'src/lens_distortion.cpp',
       'src/light_colour.cpp',
       'src/light_correction.cpp',
+      'src/mask_edges.cpp',
       'src/operators/color_mixer.cpp',
       'src/operators/dehaze.cpp',
       'src/operators/denoise.cpp',

@@ -36,6 +36,11 @@ export const correctionBetween = async (before, after, width, height, mask) => (
   area: { left: 0, top: 0, right: 1, bottom: 1 },
 });
 
+export const refineMask = async (rgb, width, height, mask) => ({
+  data: await engine.refineMask(rgb, width, height, mask),
+  ...{ width, height },
+});
+
 /** From the cells that the engine filled, which lie in whole pixels of a frame. */
 const correctionOf = (data, { area, columns, rows }, width, height) => ({
   data,

@@ -11,6 +11,7 @@
 #include "jobs.h"
 #include "lens_database.h"
 #include "lens_distortion.h"
+#include "mask_edges.h"
 #include "params.h"
 #include "photo_files.h"
 #include "pixels.h"
@@ -151,19 +152,42 @@ Napi::Value correctLight(const Napi::CallbackInfo& info) {
       true);
 }
 
+/** Answers the cells once the passes have filled them, or the promise of that. */
+Napi::Value fillCells(const Napi::Value& cells, std::vector<Pass> passes, std::initializer_list<Napi::Value> inputs,
+                      bool atOnce = false) {
+  if (atOnce) {
+    for (const Pass& pass : passes) {
+      for (int block = 0; block < pass.blocks; block++) pass.run(block);
+    }
+    return cells;
+  }
+  Jobs::Request request{std::move(passes), [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+  request.held.push_back(Napi::Persistent(cells.As<Napi::Object>()));
+  for (const Napi::Value& input : inputs) {
+    if (input.IsObject()) request.held.push_back(Napi::Persistent(input.As<Napi::Object>()));
+  }
+  return cells.Env().GetInstanceData<Jobs>()->start(cells.Env(), std::move(request));
+}
+
 /** (before, after, width, height, mask, range) → the promise of three cells for each pixel. */
 Napi::Value correctionBetween(const Napi::CallbackInfo& info) {
   const int width = info[2].ToNumber(), height = info[3].ToNumber();
   const Napi::Float32Array before = readPixels(info[0], width, height), after = readPixels(info[1], width, height);
   Napi::Int8Array cells = Napi::Int8Array::New(info.Env(), before.ElementLength());
   const PhotoPlane mask = readPhotoPlane(info[4], info.Env().Undefined(), width, height);
-  Jobs::Request request{{correctionBetweenPass(before.Data(), after.Data(), cells.Data(), width, height, mask,
-                                               info[5].ToNumber().FloatValue())},
-                        [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
-  for (const Napi::Value& value : {Napi::Value(cells), Napi::Value(before), Napi::Value(after), info[4]}) {
-    if (value.IsObject()) request.held.push_back(Napi::Persistent(value.As<Napi::Object>()));
-  }
-  return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
+  const Pass pass = correctionBetweenPass(before.Data(), after.Data(), cells.Data(), width, height, mask,
+                                          info[5].ToNumber().FloatValue());
+  return fillCells(cells, {pass}, {before, after, info[4]});
+}
+
+/** (rgb, width, height, mask) → the promise of a number for each pixel. */
+Napi::Value refineMask(const Napi::CallbackInfo& info) {
+  const int width = info[1].ToNumber(), height = info[2].ToNumber();
+  const Napi::Float32Array rgb = readPixels(info[0], width, height);
+  Napi::Float32Array refined = newPixels(info.Env(), size_t(width) * height);
+  const PhotoPlane mask = readPhotoPlane(info[3], info.Env().Undefined(), width, height);
+  if (!mask) throw Napi::TypeError::New(info.Env(), "No mask");
+  return fillCells(refined, maskEdgePasses(rgb.Data(), refined.Data(), width, height, mask), {rgb, info[3]});
 }
 
 /** (rgb, width, height, blur, options, cancelled?) → the frame with its streaks, or the promise of it. */
@@ -191,18 +215,6 @@ Napi::Value mixLayer(const Napi::CallbackInfo& info) {
       true);
 }
 
-/** Answers the cells once the pass has filled them, or the promise of that. */
-Napi::Value fillCells(const Napi::Value& cells, const Pass& pass, std::initializer_list<Napi::Value> inputs, bool atOnce) {
-  if (atOnce) {
-    for (int block = 0; block < pass.blocks; block++) pass.run(block);
-    return cells;
-  }
-  Jobs::Request request{{pass}, [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
-  request.held.push_back(Napi::Persistent(cells.As<Napi::Object>()));
-  for (const Napi::Value& input : inputs) request.held.push_back(Napi::Persistent(input.As<Napi::Object>()));
-  return cells.Env().GetInstanceData<Jobs>()->start(cells.Env(), std::move(request));
-}
-
 /** (tool, rgb, width, height, patches, at once?) → the cells of each patch, or the promise of them. */
 Napi::Value findFaceLight(const Napi::CallbackInfo& info) {
   const std::string name = info[0].ToString();
@@ -214,7 +226,7 @@ Napi::Value findFaceLight(const Napi::CallbackInfo& info) {
   Napi::Array cells = Napi::Array::New(info.Env());
   std::vector<FacePatch> patches = readFacePatches(info[4], width, height, cells);
   if (patches.empty()) return cells;
-  return fillCells(cells, faceLightPass(tool, rgb.Data(), width, std::move(patches)), {rgb, info[4]},
+  return fillCells(cells, {faceLightPass(tool, rgb.Data(), width, std::move(patches))}, {rgb, info[4]},
                    info[5].ToBoolean());
 }
 
@@ -225,7 +237,7 @@ Napi::Value findClothFolds(const Napi::CallbackInfo& info) {
   ClothPatch patch = readClothPatch(info[3].ToObject(), width, height);
   Napi::Int8Array cells = Napi::Int8Array::New(info.Env(), size_t(patch.columns) * patch.rows);
   patch.cells = cells.Data();
-  return fillCells(cells, clothFoldsPass(rgb.Data(), width, patch), {rgb, info[3]}, info[4].ToBoolean());
+  return fillCells(cells, {clothFoldsPass(rgb.Data(), width, patch)}, {rgb, info[3]}, info[4].ToBoolean());
 }
 
 /** (rgb, width, height, fields, options, cancelled?) → the warped pixels or the promise of them. */
@@ -314,7 +326,7 @@ Napi::Value maskRange(const Napi::CallbackInfo& info) {
   auto mask = info[1].As<Napi::Uint8Array>();
   if (rgb.ElementLength() != 3 * mask.ElementLength()) throw Napi::TypeError::New(info.Env(), "A pixel has one byte");
   const Pass pass = rangePass(rgb.Data(), mask.Data(), mask.ElementLength(), readRange(info[2].ToObject()));
-  return fillCells(mask, pass, {rgb}, info[3].ToBoolean());
+  return fillCells(mask, {pass}, {rgb}, info[3].ToBoolean());
 }
 
 /** (strokes, plane, width, height, at once?) → the plane or the promise of it, drawn. */
@@ -325,7 +337,7 @@ Napi::Value drawStrokes(const Napi::CallbackInfo& info) {
     throw Napi::TypeError::New(info.Env(), "A cell has one number");
   }
   const Pass pass = strokesPass(readStrokes(info[0], width, height), plane.Data(), width, height);
-  return fillCells(plane, pass, {info[0]}, info[4].ToBoolean());
+  return fillCells(plane, {pass}, {info[0]}, info[4].ToBoolean());
 }
 
 Napi::Float32Array smallerFrame(const Napi::CallbackInfo& info, int width, int height) {
@@ -387,6 +399,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("correctLight", correctLight);
   add("correctionBetween", correctionBetween);
   add("findFaceLight", findFaceLight);
+  add("refineMask", refineMask);
   add("blurRadially", blurRadially);
   add("mixLayer", mixLayer);
   add("warpFrame", warpFrame);

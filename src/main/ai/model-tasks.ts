@@ -4,7 +4,7 @@ import type { Failure } from '#shared/error-message';
 import { getOnnxRuntimeLoadError, loadOnnxRuntime } from '../editor/onnx-runtime-loader';
 import { buildSkinAlphaFromPerson } from '../editor/findings/skin-grid';
 import { classifyFaceGroupsRgb } from '../editor/genderage-face-attr';
-import { computePersonParts } from '../editor/hair-matting-engine';
+import { computePartsOfGroup } from '../editor/hair-matting-engine';
 import { detectYunetFaceBoxes } from '../editor/yunet-face-detector';
 import { findSkinRetouch } from '../editor/skin-retouch';
 import { decodeMobileSam, encodeMobileSam } from '../editor/mobile-sam-engine';
@@ -26,7 +26,7 @@ export const modelTasks = {
   loadModel,
   runModel,
   detectYunetFaceBoxes,
-  computePersonParts,
+  computePartsOfGroup,
   buildSkinAlphaFromPerson,
   classifyFaceGroupsRgb,
   findSkinRetouch,
