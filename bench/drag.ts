@@ -28,7 +28,18 @@ export const drag: Benchmark = {
 
 export async function dragExposure(window: Window): Promise<number[]> {
   const { x, y, width, height } = await window.findSlider('曝光');
-  await window.evaluate(`(() => {
+  await watchInput(window);
+  const at = (share: number) => [x + share * width, y + height / 2] as const;
+  await window.mouse('mousePressed', ...at(0.5));
+  await atPointerPace(MOVES, (move) => window.mouse('mouseMoved', ...at(0.5 + 0.4 * Math.sin(move / 20))));
+  await window.mouse('mouseReleased', ...at(0.5));
+  await pause(200);
+  return window.evaluate<number[]>('window.times');
+}
+
+/** From now on, `times` in the window holds how long each move of the pointer took to its paint. */
+export const watchInput = (window: Window) =>
+  window.evaluate(`(() => {
     window.times = [];
     if (window.moves) return;
     window.moves = [];
@@ -43,11 +54,3 @@ export async function dragExposure(window: Window): Promise<number[]> {
       }
     }).observe({ type: 'measure' });
   })()`);
-
-  const at = (share: number) => [x + share * width, y + height / 2] as const;
-  await window.mouse('mousePressed', ...at(0.5));
-  await atPointerPace(MOVES, (move) => window.mouse('mouseMoved', ...at(0.5 + 0.4 * Math.sin(move / 20))));
-  await window.mouse('mouseReleased', ...at(0.5));
-  await pause(200);
-  return window.evaluate<number[]>('window.times');
-}

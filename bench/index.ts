@@ -1,3 +1,5 @@
+import { album } from './album';
+import { beauty } from './beauty';
 import { canvas } from './canvas';
 import { culling } from './culling';
 import { decode } from './decode';
@@ -6,7 +8,9 @@ import { exportBatch } from './export';
 import { filmStrip } from './film-strip';
 import { gallery } from './gallery';
 import { grade } from './grade';
+import { inspect } from './inspect';
 import { library } from './library';
+import { masks } from './masks';
 import { printTable, type Benchmark } from './measure';
 import { open } from './open';
 import { people } from './people';
@@ -24,12 +28,16 @@ const benchmarks: Benchmark[] = [
   open,
   filmStrip,
   grade,
+  beauty,
   render,
   reshape,
+  masks,
   drag,
   canvas,
+  inspect,
   people,
   exportBatch,
+  album,
 ];
 
 /** Runs those whose name contains one of the given words, or all. */

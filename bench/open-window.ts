@@ -69,6 +69,7 @@ export async function openWindow(shoot = takeOnePhoto) {
   }
 
   return {
+    dataDir: app.dataDir,
     /** Of the main process. */
     pid: app.process.pid!,
     /** Where the photos are. */

@@ -4,7 +4,7 @@ import type { RawDenoiseMode, RawWbMode } from '#shared/editor-types';
 import type { ColorGradeOptions, FramePlacement } from '#shared/color-grade-types';
 import type { ColorRangeMask, LinearMask, LuminanceRangeMask, RadialMask } from '#shared/local-adjustment';
 import type { LightCorrection } from '#shared/light-correction';
-import type { MattePlane } from '#shared/matte-types';
+import type { MatteBorder, MattePlane } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import type { BackgroundBlend, ProcessParams } from '#shared/process-params';
 import type { Rect } from '#shared/rect';
@@ -114,6 +114,41 @@ export interface WarpField {
   blend?: Float32Array;
 }
 
+/** Streaks about a point of the frame, in its pixels. */
+export interface RadialBlur {
+  /** Along the rays from the point, not along circles. */
+  zoom: boolean;
+  x: number;
+  y: number;
+  /** From one end of a streak to the other: radians, or the logarithm of the distances' ratio. */
+  span: number;
+}
+
+/** Answers the buffer given if the blur has no span. */
+export function blurRadially(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  blur: RadialBlur,
+  options?: FrameWorkOptions,
+): Promise<Float32Array>;
+export function blurRadially(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  blur: RadialBlur,
+  options: AtOnce,
+): Float32Array;
+
+/** Mixes an adjusted frame in where the mask says, in linear light. `into` may be either frame. */
+export function mixLayer(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  adjusted: Float32Array,
+  options: PhotoWorkOptions & { layer: LayerMask },
+): Promise<Float32Array>;
+
 /**
  * Bends a frame where the fields lie, and copies it elsewhere: their borders should lie still. Where fields overlap,
  * their offsets add up. Answers the buffer given if no field reaches into it.
@@ -125,6 +160,14 @@ export function warpFrame(
   fields: readonly WarpField[],
   options?: FrameWorkOptions & Pick<ColorGradeOptions, 'photoToBuffer'>,
 ): Promise<Float32Array>;
+
+export function warpFrame(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  fields: readonly WarpField[],
+  options: AtOnce & Pick<ColorGradeOptions, 'photoToBuffer'>,
+): Float32Array;
 
 /** Of an operation on each pixel by itself: `into` may be its own frame. */
 export interface PhotoWorkOptions extends FrameWorkOptions, Pick<ColorGradeOptions, 'photoToBuffer'> {}
@@ -163,6 +206,14 @@ export function correctionBetween(
   height: number,
   mask?: MattePlane,
 ): Promise<LightCorrection>;
+
+/** A coarse mask of a whole photo, brought to the edges in this picture of it. */
+export function refineMask(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  mask: MattePlane,
+): Promise<MattePlane>;
 
 /** One face as a face tool looks at it. All places but the area are in the patch's cells. */
 export interface FacePatch {
@@ -251,13 +302,21 @@ export function findClothFolds(
  * are sRGB-encoded. All planes cover the whole photo.
  */
 export interface BackgroundEdit {
-  /** For the first two. */
+  /** For the first three. */
   person?: MattePlane;
   /** Towards the background without anything in it, as it looks in this frame; of its details only the grain stays. */
   cleanup?: { strength: number; plain: RgbFrame };
   /** `lift` tells by how many doublings of its encoded values each place is lifted to the light of the rest. */
   evenLight?: { strength: number; lift: MattePlane };
-  fill?: { opacity: number; colour: readonly number[]; blend: BackgroundBlend; around: MattePlane };
+  fill?: {
+    opacity: number;
+    colour: readonly number[];
+    blend: BackgroundBlend;
+    border?: MatteBorder;
+    /** People with the softest edge, which lies within them, and how much of that softness is wanted. */
+    softPerson?: MattePlane;
+    feather: number;
+  };
   /**
    * From the top colour to the bottom one; `down` tells how far along a place lies: shares of its fractions across and
    * down the photo, and a start.
@@ -265,6 +324,7 @@ export interface BackgroundEdit {
   sky?: {
     coverage: number;
     matte: MattePlane;
+    border?: MatteBorder;
     top: readonly number[];
     bottom: readonly number[];
     down: Readonly<Record<'x' | 'y' | 'start', number>>;

@@ -12,8 +12,6 @@ export const {
   lensfunDetail,
   framePicture,
   quantizeRgba,
-  maskRange,
-  drawStrokes,
   shrinkFrame,
   shrinkPicture,
   measureDetail,
@@ -36,6 +34,11 @@ export const correctionBetween = async (before, after, width, height, mask) => (
   data: await engine.correctionBetween(before, after, width, height, mask, CORRECTION_RANGE),
   ...{ range: CORRECTION_RANGE, width, height },
   area: { left: 0, top: 0, right: 1, bottom: 1 },
+});
+
+export const refineMask = async (rgb, width, height, mask) => ({
+  data: await engine.refineMask(rgb, width, height, mask),
+  ...{ width, height },
 });
 
 /** From the cells that the engine filled, which lie in whole pixels of a frame. */
@@ -61,6 +64,10 @@ export function findClothFolds(rgb, width, height, patch, { atOnce = false } = {
   return atOnce ? correction(cells) : cells.then(correction);
 }
 
+export const maskRange = (rgb, mask, range, { atOnce } = {}) => engine.maskRange(rgb, mask, range, atOnce);
+export const drawStrokes = (strokes, plane, width, height, { atOnce } = {}) =>
+  engine.drawStrokes(strokes, plane, width, height, atOnce);
+
 /** An operation from one frame to another, `edit` saying what to do with it. */
 const frameOperation =
   (operation) =>
@@ -74,6 +81,8 @@ export const distortLens = frameOperation(engine.distortLens);
 export const changeBackground = frameOperation(engine.changeBackground);
 export const correctLight = frameOperation(engine.correctLight);
 export const toneSkin = frameOperation(engine.toneSkin);
+export const blurRadially = frameOperation(engine.blurRadially);
+export const mixLayer = frameOperation(engine.mixLayer);
 export const warpFrame = frameOperation(engine.warpFrame);
 
 /** Runs an operation with a flag that the engine reads between blocks of rows; the signal sets it. */

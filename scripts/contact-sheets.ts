@@ -1,25 +1,39 @@
-import { mkdir, readdir } from 'node:fs/promises';
+import { mkdir, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { defaultProcessParams } from '#pellux-native';
-import type { ProcessParams } from '#shared/process-params';
+import { clamp } from '#shared/clamp';
+import type { FaceGeom } from '#shared/face-geom';
+import { deserializeFaceGeoms } from '#shared/persisted-geom';
+import type { RgbFrame } from '#shared/pixel-frames';
+import { FACE_RESHAPE_DEFAULTS, type ProcessParams } from '#shared/process-params';
 import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
-import { applyColorGrade } from '../src/main/editor/apply-color-grade';
+import type { Rect } from '#shared/rect';
+import { neededFindings } from '#shared/stages';
+import { openFindings, type PhotoFindings } from '../src/main/editor/findings/photo-findings';
+import { applyEdit } from '../src/main/editor/stages/apply-edit';
 import { listBundledStyleLutPresets } from '../src/main/editor/style-lut-presets';
+import { faceMesh } from '../tests/support/face-mesh';
+import { drawPortrait } from '../tests/support/portrait';
 
 /** A folder of photographs to try the tools on; without it the chart alone is drawn. */
 const { LOOKS_PHOTOS } = process.env;
 const CELL = 400;
 const TITLE = 36;
 
-interface Picture {
-  rgb: Float32Array;
-  width: number;
-  height: number;
+interface Picture extends RgbFrame {
+  findings?: PhotoFindings;
+  /** What is shown of it, at 100 %. */
+  part?: Rect;
 }
 
 interface Sheet {
   name: string;
+  /**
+   * What is shown besides the chart and the photographs: their faces, of which the detector's five points alone tell
+   * without the page; or faces with a mesh.
+   */
+  of?: 'faces' | 'meshes';
   columns: { title: string; params: Partial<ProcessParams> }[];
 }
 
@@ -34,6 +48,16 @@ const slider = (
 
 const TWO_WAY = [-1, -0.5, 0, 0.5, 1];
 const ONE_WAY = [0, 0.25, 0.5, 0.75, 1];
+const SKIN_TOOLS = [
+  'skinRetouchStrength',
+  'deoilStrength',
+  'darkCircleStrength',
+  'neckSmoothStrength',
+  'skinWhitenStrength',
+  'skinRosyStrength',
+];
+
+const isTwoWay = (name: string) => /^(chin|foreheadH|eyeD|noseL|lipT|philtrumL|eyebrow)/.test(name);
 
 function sheets(): Sheet[] {
   const scalars = Object.entries(defaultProcessParams()).filter(
@@ -57,6 +81,14 @@ function sheets(): Sheet[] {
       slider(`saturation-${band}`, TWO_WAY, (value) => ({ hslBandSaturation: moveBand(index, value) })),
       slider(`lightness-${band}`, TWO_WAY, (value) => ({ hslBandLightness: moveBand(index, value) })),
     ]),
+    ...SKIN_TOOLS.map((name) => ({
+      ...slider(name, [0, 0.3, 0.6, 1], (value) => ({ [name]: value })),
+      of: 'faces' as const,
+    })),
+    ...Object.keys(FACE_RESHAPE_DEFAULTS).map((name) => ({
+      ...slider(name, isTwoWay(name) ? TWO_WAY : ONE_WAY, (value) => ({ [name]: value })),
+      of: 'meshes' as const,
+    })),
     slider('split-teal-orange', ONE_WAY, (value) => ({
       splitShadowHue: 0.5,
       splitShadowSat: value,
@@ -103,10 +135,10 @@ function chart(): Picture {
   return { rgb, width, height };
 }
 
-async function photo(path: string): Promise<Picture> {
+async function photo(path: string, longEdge: number): Promise<Picture> {
   const { data, info } = await sharp(path)
     .rotate()
-    .resize({ width: CELL * 1.5, height: CELL * 1.5, fit: 'inside', withoutEnlargement: true })
+    .resize({ width: longEdge, height: longEdge, fit: 'inside', withoutEnlargement: true })
     .toColourspace('srgb')
     .removeAlpha()
     .raw()
@@ -114,12 +146,94 @@ async function photo(path: string): Promise<Picture> {
   return { rgb: Float32Array.from(data, (value) => value / 255), width: info.width, height: info.height };
 }
 
-async function photosIn(folder: string): Promise<Picture[]> {
+async function photosIn(folder: string, longEdge = CELL * 1.5): Promise<Picture[]> {
   const names = (await readdir(folder)).filter((name) => /\.(jpe?g|png)$/i.test(name));
-  return Promise.all(names.sort().map((name) => photo(join(folder, name))));
+  return Promise.all(names.sort().map((name) => photo(join(folder, name), longEdge)));
 }
 
-async function cell({ rgb, width, height }: Picture, params: Partial<ProcessParams>) {
+/** The largest ones of each photograph. */
+async function facesIn(folder: string): Promise<Picture[]> {
+  const faces: Picture[] = [];
+  for (const [index, picture] of (await photosIn(folder, 1920)).entries()) {
+    const { rgb, width, height } = picture;
+    const findings = openFindings(`photograph ${index}`);
+    await findings.ensure(['faceBoxes'], { samples: rgb, width, height });
+    for (const { left, top, right, bottom } of findings.known.faceBoxes?.slice(0, 2) ?? []) {
+      const size = { width: Math.min(CELL, width), height: Math.min(1.3 * CELL, height) };
+      const x = clamp(Math.round(((left + right) * width - size.width) / 2), 0, width - size.width);
+      const y = clamp(Math.round(((top + bottom) * height - size.height) / 2), 0, height - size.height);
+      faces.push({ ...picture, findings, part: { x, y, ...size } });
+    }
+  }
+  return faces;
+}
+
+/** Drawn faces behind straight lines: upright, tilted, by the picture's edge, cheek to cheek. */
+async function drawnFaces(): Promise<Picture[]> {
+  const size = { width: 640, height: 640 };
+  const lines = Array.from({ length: 32 }, (_, i) => `M${20 * i} 0V640M0 ${20 * i}H640`).join('');
+  const grid = Buffer.from(
+    `<svg width="640" height="640"><path d="${lines}" stroke="#000" stroke-opacity=".5"/></svg>`,
+  );
+  // Where the drawing's face lies on the middle of the mesh.
+  const face = (x: number, y: number, tilt = 0) => faceMesh(size, { x, y, width: 300, tilt });
+  const upright = await drawPortrait({ ...size, x: 320, y: 300 })
+    .png()
+    .toBuffer();
+  const tilted = await sharp(upright).rotate(20).resize(640, 640, { fit: 'cover' }).png().toBuffer();
+  const atEdge = await drawPortrait({ ...size, x: 120, y: 300 })
+    .png()
+    .toBuffer();
+  const second = await drawPortrait({ ...size, x: 170, y: 300 })
+    .extract({ left: 0, top: 0, width: 320, height: 640 })
+    .png()
+    .toBuffer();
+  const first = await drawPortrait({ ...size, x: 470, y: 300 })
+    .png()
+    .toBuffer();
+  const couple = await sharp(first)
+    .composite([{ input: second, left: 0, top: 0 }])
+    .png()
+    .toBuffer();
+  const drawn: [Buffer, FaceGeom[]][] = [
+    [upright, [face(320, 305)]],
+    [tilted, [face(320, 305, 0.35)]],
+    [atEdge, [face(120, 305)]],
+    [couple, [face(170, 305), face(470, 305)]],
+  ];
+  return Promise.all(
+    drawn.map(async ([input, faces], index) => {
+      const picture = await sharp(input)
+        .composite([{ input: grid }])
+        .removeAlpha()
+        .raw()
+        .toBuffer();
+      const rgb = Float32Array.from(picture, (value) => value / 255);
+      return { ...size, rgb, findings: facesAt(`drawn ${index}`, faces) };
+    }),
+  );
+}
+
+function facesAt(id: string, faces: FaceGeom[]): PhotoFindings {
+  const findings = openFindings(id);
+  findings.tell({ faces });
+  return findings;
+}
+
+/** An edit file's `faceGeoms`, kept beside the photograph as NAME.faces.json, tell where its faces lie. */
+async function meshesIn(folder: string): Promise<Picture[]> {
+  const pictures: Picture[] = [];
+  for (const name of (await readdir(folder)).filter((file) => file.endsWith('.faces.json')).sort()) {
+    const path = join(folder, name);
+    const faces = deserializeFaceGeoms(JSON.parse(await readFile(path, 'utf8')));
+    const picture = await photo(path.replace('.faces.json', ''), 1920);
+    if (faces) pictures.push({ ...picture, findings: facesAt(name, faces) });
+  }
+  return pictures;
+}
+
+async function cell({ findings, part, ...picture }: Picture, params: Partial<ProcessParams>) {
+  const { rgb, width, height } = picture;
   // As part of a preview, so that the detail tools show what they do.
   const placement = {
     frameWidth: width,
@@ -127,12 +241,13 @@ async function cell({ rgb, width, height }: Picture, params: Partial<ProcessPara
     toFrame: { a: 1, b: 0, c: 0, d: 1, e: 0, f: 0 },
     sourceLongEdge: 1920,
   };
-  const graded = await applyColorGrade(rgb, width, height, params, { placement });
-  const pixels = quantizeSrgbF32ToRgba8(graded.rgb, width, height);
-  return sharp(pixels, { raw: { width, height, channels: 4 } })
-    .resize({ width: CELL })
-    .png()
-    .toBuffer({ resolveWithObject: true });
+  await findings?.ensure(neededFindings(params), { samples: rgb, width, height });
+  const edited = await applyEdit(picture, params, { placement, findings: findings?.known });
+  const pixels = quantizeSrgbF32ToRgba8(edited.rgb, width, height);
+  const image = sharp(pixels, { raw: { width, height, channels: 4 } });
+  if (part) image.extract({ left: part.x, top: part.y, width: part.width, height: part.height });
+  else image.resize({ width: CELL });
+  return image.png().toBuffer({ resolveWithObject: true });
 }
 
 async function draw(sheet: Sheet, pictures: Picture[], folder: string) {
@@ -161,9 +276,17 @@ async function draw(sheet: Sheet, pictures: Picture[], folder: string) {
 
 export async function run(words: string[], folder: string) {
   await mkdir(folder, { recursive: true });
-  const pictures = [chart(), ...(LOOKS_PHOTOS ? await photosIn(LOOKS_PHOTOS) : [])];
+  const photos = LOOKS_PHOTOS;
+  const load = {
+    photos: async () => [chart(), ...(photos ? await photosIn(photos) : [])],
+    faces: async () => (photos ? facesIn(photos) : []),
+    meshes: async () => [...(await drawnFaces()), ...(photos ? await meshesIn(photos) : [])],
+  };
+  const loaded: { [Name in keyof typeof load]?: Promise<Picture[]> } = {};
   for (const sheet of sheets()) {
     if (words.length > 0 && !words.some((word) => sheet.name.includes(word))) continue;
-    console.log(await draw(sheet, pictures, folder));
+    const { of = 'photos' } = sheet;
+    const shown = await (loaded[of] ??= load[of]());
+    if (shown.length > 0) console.log(await draw(sheet, shown, folder));
   }
 }

@@ -11,10 +11,12 @@
 #include "jobs.h"
 #include "lens_database.h"
 #include "lens_distortion.h"
+#include "mask_edges.h"
 #include "params.h"
 #include "photo_files.h"
 #include "pixels.h"
 #include "quantize.h"
+#include "radial_blur.h"
 #include "shrink.h"
 #include "skin_tone.h"
 
@@ -150,31 +152,67 @@ Napi::Value correctLight(const Napi::CallbackInfo& info) {
       true);
 }
 
+/** Answers the cells once the passes have filled them, or the promise of that. */
+Napi::Value fillCells(const Napi::Value& cells, std::vector<Pass> passes, std::initializer_list<Napi::Value> inputs,
+                      bool atOnce = false) {
+  if (atOnce) {
+    for (const Pass& pass : passes) {
+      for (int block = 0; block < pass.blocks; block++) pass.run(block);
+    }
+    return cells;
+  }
+  Jobs::Request request{std::move(passes), [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+  request.held.push_back(Napi::Persistent(cells.As<Napi::Object>()));
+  for (const Napi::Value& input : inputs) {
+    if (input.IsObject()) request.held.push_back(Napi::Persistent(input.As<Napi::Object>()));
+  }
+  return cells.Env().GetInstanceData<Jobs>()->start(cells.Env(), std::move(request));
+}
+
 /** (before, after, width, height, mask, range) → the promise of three cells for each pixel. */
 Napi::Value correctionBetween(const Napi::CallbackInfo& info) {
   const int width = info[2].ToNumber(), height = info[3].ToNumber();
   const Napi::Float32Array before = readPixels(info[0], width, height), after = readPixels(info[1], width, height);
   Napi::Int8Array cells = Napi::Int8Array::New(info.Env(), before.ElementLength());
   const PhotoPlane mask = readPhotoPlane(info[4], info.Env().Undefined(), width, height);
-  Jobs::Request request{{correctionBetweenPass(before.Data(), after.Data(), cells.Data(), width, height, mask,
-                                               info[5].ToNumber().FloatValue())},
-                        [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
-  for (const Napi::Value& value : {Napi::Value(cells), Napi::Value(before), Napi::Value(after), info[4]}) {
-    if (value.IsObject()) request.held.push_back(Napi::Persistent(value.As<Napi::Object>()));
-  }
-  return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
+  const Pass pass = correctionBetweenPass(before.Data(), after.Data(), cells.Data(), width, height, mask,
+                                          info[5].ToNumber().FloatValue());
+  return fillCells(cells, {pass}, {before, after, info[4]});
 }
 
-/** Answers the cells once the pass has filled them, or the promise of that. */
-Napi::Value fillCells(const Napi::Value& cells, const Pass& pass, std::initializer_list<Napi::Value> inputs, bool atOnce) {
-  if (atOnce) {
-    for (int block = 0; block < pass.blocks; block++) pass.run(block);
-    return cells;
-  }
-  Jobs::Request request{{pass}, [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
-  request.held.push_back(Napi::Persistent(cells.As<Napi::Object>()));
-  for (const Napi::Value& input : inputs) request.held.push_back(Napi::Persistent(input.As<Napi::Object>()));
-  return cells.Env().GetInstanceData<Jobs>()->start(cells.Env(), std::move(request));
+/** (rgb, width, height, mask) → the promise of a number for each pixel. */
+Napi::Value refineMask(const Napi::CallbackInfo& info) {
+  const int width = info[1].ToNumber(), height = info[2].ToNumber();
+  const Napi::Float32Array rgb = readPixels(info[0], width, height);
+  Napi::Float32Array refined = newPixels(info.Env(), size_t(width) * height);
+  const PhotoPlane mask = readPhotoPlane(info[3], info.Env().Undefined(), width, height);
+  if (!mask) throw Napi::TypeError::New(info.Env(), "No mask");
+  return fillCells(refined, maskEdgePasses(rgb.Data(), refined.Data(), width, height, mask), {rgb, info[3]});
+}
+
+/** (rgb, width, height, blur, options, cancelled?) → the frame with its streaks, or the promise of it. */
+Napi::Value blurRadially(const Napi::CallbackInfo& info) {
+  const FrameCall call(info);
+  const auto record = info[3].ToObject();
+  const RadialBlur blur{record.Get("zoom").ToBoolean(), record.Get("x").ToNumber(), record.Get("y").ToNumber(),
+                        record.Get("span").ToNumber()};
+  if (!(blur.span > 0)) return call.rgb;
+  return call.start(
+      [&](float* blurred) { return radialBlurPasses(call.rgb.Data(), blurred, call.width, call.height, blur); });
+}
+
+/** (rgb, width, height, adjusted, options, cancelled?) → the mixed frame or the promise of it. */
+Napi::Value mixLayer(const Napi::CallbackInfo& info) {
+  const FrameCall call(info);
+  const Napi::Float32Array adjusted = readPixels(info[3], call.width, call.height);
+  const LayerMask layer =
+      readLayerMask(call.options.Get("layer"), call.options.Get("photoToBuffer"), call.width, call.height);
+  if (!layer) return adjusted;
+  return call.start(
+      [&](float* mixed) {
+        return std::vector{mixLayerPass(call.rgb.Data(), adjusted.Data(), mixed, call.width, call.height, layer)};
+      },
+      true);
 }
 
 /** (tool, rgb, width, height, patches, at once?) → the cells of each patch, or the promise of them. */
@@ -188,7 +226,7 @@ Napi::Value findFaceLight(const Napi::CallbackInfo& info) {
   Napi::Array cells = Napi::Array::New(info.Env());
   std::vector<FacePatch> patches = readFacePatches(info[4], width, height, cells);
   if (patches.empty()) return cells;
-  return fillCells(cells, faceLightPass(tool, rgb.Data(), width, std::move(patches)), {rgb, info[4]},
+  return fillCells(cells, {faceLightPass(tool, rgb.Data(), width, std::move(patches))}, {rgb, info[4]},
                    info[5].ToBoolean());
 }
 
@@ -199,7 +237,7 @@ Napi::Value findClothFolds(const Napi::CallbackInfo& info) {
   ClothPatch patch = readClothPatch(info[3].ToObject(), width, height);
   Napi::Int8Array cells = Napi::Int8Array::New(info.Env(), size_t(patch.columns) * patch.rows);
   patch.cells = cells.Data();
-  return fillCells(cells, clothFoldsPass(rgb.Data(), width, patch), {rgb, info[3]}, info[4].ToBoolean());
+  return fillCells(cells, {clothFoldsPass(rgb.Data(), width, patch)}, {rgb, info[3]}, info[4].ToBoolean());
 }
 
 /** (rgb, width, height, fields, options, cancelled?) → the warped pixels or the promise of them. */
@@ -266,19 +304,6 @@ Napi::Value framePicture(const Napi::CallbackInfo& info) {
   return call.start(frame, [&](auto picture, float* framed) { return framingPass(picture, framed, placement); });
 }
 
-/** One pass that fills an array from what it holds. With `atOnce` in the last argument, before it answers. */
-Napi::Value startOn(const Napi::CallbackInfo& info, const Pass& pass, const Napi::Object& made,
-                    const Napi::Object& held) {
-  const Napi::Value options = info[info.Length() - 1];
-  if (options.IsObject() && options.ToObject().Get("atOnce").ToBoolean()) {
-    for (int block = 0; block < pass.blocks; block++) pass.run(block);
-    return made;
-  }
-  Jobs::Request request{{pass}, [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
-  for (const Napi::Object& object : {made, held}) request.held.push_back(Napi::Persistent(object));
-  return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
-}
-
 /** (rgb, rgba or rgb bytes) → the promise of the latter, filled. */
 Napi::Value quantizeRgba(const Napi::CallbackInfo& info) {
   const auto rgb = info[0].As<Napi::Float32Array>();
@@ -295,16 +320,16 @@ Napi::Value quantizeRgba(const Napi::CallbackInfo& info) {
   return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
 }
 
-/** (rgb, mask, range, options) → the latter, one byte a pixel, or the promise of it, filled. */
+/** (rgb, mask, range, at once?) → the mask, one byte a pixel, or the promise of it. */
 Napi::Value maskRange(const Napi::CallbackInfo& info) {
   const auto rgb = info[0].As<Napi::Float32Array>();
   auto mask = info[1].As<Napi::Uint8Array>();
   if (rgb.ElementLength() != 3 * mask.ElementLength()) throw Napi::TypeError::New(info.Env(), "A pixel has one byte");
   const Pass pass = rangePass(rgb.Data(), mask.Data(), mask.ElementLength(), readRange(info[2].ToObject()));
-  return startOn(info, pass, mask, rgb);
+  return fillCells(mask, {pass}, {rgb}, info[3].ToBoolean());
 }
 
-/** (strokes, plane, width, height, options) → the plane or the promise of it, drawn. */
+/** (strokes, plane, width, height, at once?) → the plane or the promise of it, drawn. */
 Napi::Value drawStrokes(const Napi::CallbackInfo& info) {
   auto plane = info[1].As<Napi::Float32Array>();
   const int width = info[2].ToNumber(), height = info[3].ToNumber();
@@ -312,7 +337,7 @@ Napi::Value drawStrokes(const Napi::CallbackInfo& info) {
     throw Napi::TypeError::New(info.Env(), "A cell has one number");
   }
   const Pass pass = strokesPass(readStrokes(info[0], width, height), plane.Data(), width, height);
-  return startOn(info, pass, plane, info[0].ToObject());
+  return fillCells(plane, {pass}, {info[0]}, info[4].ToBoolean());
 }
 
 Napi::Float32Array smallerFrame(const Napi::CallbackInfo& info, int width, int height) {
@@ -374,6 +399,9 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("correctLight", correctLight);
   add("correctionBetween", correctionBetween);
   add("findFaceLight", findFaceLight);
+  add("refineMask", refineMask);
+  add("blurRadially", blurRadially);
+  add("mixLayer", mixLayer);
   add("warpFrame", warpFrame);
   add("findClothFolds", findClothFolds);
   add("changeBackground", changeBackground);

@@ -24,25 +24,6 @@ Grade setUpGrade(const GradeSetup& setup) {
 
 namespace {
 
-/** What a pixel's light was before a layer's grade. */
-struct Ungraded {
-  alignas(64) float r[Strip::capacity], g[Strip::capacity], b[Strip::capacity];
-
-  explicit Ungraded(const Strip& strip) {
-    std::copy_n(strip.r, strip.count, r);
-    std::copy_n(strip.g, strip.count, g);
-    std::copy_n(strip.b, strip.count, b);
-  }
-
-  void mix(Strip& strip, const float* share) const {
-    for (int i = 0; i < strip.count; i++) {
-      strip.r[i] = r[i] + share[i] * (strip.r[i] - r[i]);
-      strip.g[i] = g[i] + share[i] * (strip.g[i] - g[i]);
-      strip.b[i] = b[i] + share[i] * (strip.b[i] - b[i]);
-    }
-  }
-};
-
 /** What the blocks of one grade share. */
 struct SharedWork {
   Grade grade;
@@ -67,9 +48,10 @@ struct SharedWork {
     if (surroundings) surroundings->compare(strip);
     decode(strip);
     if (layer) {
-      const Ungraded before(strip);
+      const StripLight before(strip);
       run(strip);
-      before.mix(strip, share);
+      for (int i = 0; i < strip.count; i++) share[i] = 1 - share[i];
+      before.mixInto(strip, share);
     } else {
       run(strip);
     }

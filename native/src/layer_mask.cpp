@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "light.h"
+#include "strip.h"
 
 namespace pellux {
 
@@ -90,6 +91,19 @@ bool LayerMask::read(int x, int y, int count, float* share) const {
   }
   // Less can't be seen.
   return most > 1e-3f;
+}
+
+Pass mixLayerPass(const float* rgb, const float* adjusted, float* mixed, int width, int height, const LayerMask& layer) {
+  return changePixels(rgb, mixed, width, height, [=](Strip& strip, auto load) {
+    alignas(64) float share[Strip::capacity];
+    if (!layer.read(strip.x, strip.y, strip.count, share)) return false;
+    spread(strip, adjusted + 3 * (size_t(strip.y) * width + strip.x));
+    decode(strip);
+    const StripLight after(strip);
+    load();
+    after.mixInto(strip, share);
+    return true;
+  });
 }
 
 Pass rangePass(const float* rgb, uint8_t* mask, size_t pixels, const Range& range) {

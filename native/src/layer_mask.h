@@ -29,6 +29,9 @@ struct LayerMask {
   bool read(int x, int y, int count, float* share) const;
 };
 
+/** Mixes an adjusted frame in where the mask says, in linear light. The result may be written over it. */
+Pass mixLayerPass(const float* rgb, const float* adjusted, float* mixed, int width, int height, const LayerMask&);
+
 /** The pixels of one colour or one brightness. */
 struct Range {
   bool byColour = false;

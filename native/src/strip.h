@@ -49,6 +49,25 @@ inline void store(const Strip& strip, float* rgb) {
   }
 }
 
+/** Of a strip as it was at some point of its way. */
+struct StripLight {
+  alignas(64) float r[Strip::capacity], g[Strip::capacity], b[Strip::capacity];
+
+  explicit StripLight(const Strip& strip) {
+    std::copy_n(strip.r, strip.count, r);
+    std::copy_n(strip.g, strip.count, g);
+    std::copy_n(strip.b, strip.count, b);
+  }
+
+  void mixInto(Strip& strip, const float* share) const {
+    for (int i = 0; i < strip.count; i++) {
+      strip.r[i] += share[i] * (r[i] - strip.r[i]);
+      strip.g[i] += share[i] * (g[i] - strip.g[i]);
+      strip.b[i] += share[i] * (b[i] - strip.b[i]);
+    }
+  }
+};
+
 /** A colour that no screen can show comes nearer to the grey of its own brightness, until one can. */
 void bringIntoRange(Strip&);
 

@@ -96,7 +96,8 @@ export async function startAlbumService(options: ServiceOptions): Promise<Runnin
     const server = serve({
       fetch: app.fetch,
       createServer,
-      serverOptions: certificate,
+      // A large file may come in for hours.
+      serverOptions: { ...certificate, requestTimeout: 0 },
       hostname: '127.0.0.1',
       port,
     });

@@ -27,6 +27,8 @@ export function readUpload(
     let file: IncomingFile | undefined;
     form.on('field', (name, value) => void (fields[name] = value));
     form.on('file', (_, stream, name) => {
+      // Nobody may read it, as after a refusal.
+      stream.on('error', () => {});
       file = { name: name.replace(/%(22|0D|0A)/g, decodeURIComponent), stream };
       resolve({ fields, file });
     });

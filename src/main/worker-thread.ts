@@ -50,7 +50,5 @@ export function createWorkerThread<Request extends object, Response extends obje
         worker.ref();
         worker.postMessage({ ...request, id }, transfer);
       }),
-    /** Behind what was sent before, and without an answer. Nothing if no thread runs. */
-    post: (message: object) => running?.worker.postMessage(message),
   };
 }

@@ -4,8 +4,10 @@ import type { FaceGeom } from './face-geom';
 import type { LightCorrection } from './light-correction';
 import type {
   Backdrop,
+  ClickableThings,
   ClothFolds,
   ClothingMatte,
+  MatteBorder,
   MattePlane,
   PersonParts,
   SkinAlphaGridLike,
@@ -40,10 +42,15 @@ export interface FindingKinds {
   /** What the page takes for skin, where the model for people is missing. */
   skinByColour: SkinAlphaGridLike;
   clothing: ClothingMatte;
+  /** What can be chosen by a click. */
+  things: ClickableThings;
   /** What smooths the folds in garments, the fine and the coarse ones. */
   clothFolds: ClothFolds;
   /** What lies behind people, as a whole. */
   backdrop: Backdrop;
+  /** What lies on both sides of the edge of people, and of the sky. */
+  personBorder: MatteBorder;
+  skyBorder: MatteBorder;
 }
 export type FindingName = keyof FindingKinds;
 

@@ -23,7 +23,7 @@ const FINDINGS: Record<keyof LocalMaskNeeds, FindingName> = {
   needFaceParts: 'faces',
 };
 
-type Layers = readonly Pick<LocalAdjustmentLayer, 'providerId'>[];
+type Layers = readonly Pick<LocalAdjustmentLayer, 'providerId' | 'samPoints'>[];
 
 /** What the masks of these layers are made from, whether or not the layers change anything yet. */
 export function maskNeedsFromLayers(layers: Layers): LocalMaskNeeds {
@@ -36,7 +36,7 @@ export function maskNeedsFromLayers(layers: Layers): LocalMaskNeeds {
 
 export function findingsForMasks(layers: Layers): FindingName[] {
   const needs = maskNeedsFromLayers(layers);
-  return (Object.keys(FINDINGS) as (keyof LocalMaskNeeds)[])
-    .filter((need) => needs[need])
-    .map((need) => FINDINGS[need]);
+  const found = (Object.keys(FINDINGS) as (keyof LocalMaskNeeds)[]).filter((need) => needs[need]);
+  const clicked = layers.some(({ samPoints }) => samPoints);
+  return [...found.map((need) => FINDINGS[need]), ...(clicked ? (['things'] as const) : [])];
 }

@@ -35,3 +35,35 @@ test('the face in a photo is found by itself, where it is, and kept with the edi
   expect(landmarks).toHaveLength(2 * 478);
   expect([centerX, chinY, width].map((value) => Math.round(10 * value))).toEqual([6, 6, 2]);
 });
+
+test('the face gets another shape, for the chosen person, and nothing else moves', async () => {
+  const { page } = app;
+  /** How light the picture is at a place of the photo. */
+  const light = (x: number, y: number) =>
+    page.evaluate(
+      ([left, top]) => {
+        const canvas = document.querySelector<HTMLCanvasElement>('[aria-label="效果图"] canvas')!;
+        const { width, height } = canvas;
+        const pixel = canvas
+          .getContext('2d')!
+          .getImageData((left * width) / 1500, (top * height) / 1000, 1, 1);
+        return pixel.data[0] + pixel.data[1] + pixel.data[2];
+      },
+      [x, y],
+    );
+  const [cheek, hair, wall] = [await light(764, 470), await light(742, 400), await light(300, 470)];
+  expect(cheek - hair).toBeGreaterThan(150);
+
+  await page.getByRole('tab', { name: '人像美化' }).click();
+  await page.getByRole('radio', { name: '单人' }).click();
+  await page.getByRole('button', { name: '脸型', exact: true }).click();
+  await page.getByRole('slider', { name: '瘦脸，双击归零' }).press('End');
+  await expect.poll(() => light(764, 470), { timeout: 30_000 }).toBeLessThan(cheek - 100);
+  expect(await light(300, 470)).toBe(wall);
+
+  await page.getByRole('button', { name: '显示人脸识别框并改标' }).click();
+  await page.locator('.face-box').click();
+  await page.getByText('第 1 张脸改为').waitFor();
+  await page.getByRole('button', { name: '无', exact: true }).click();
+  await expect.poll(() => light(764, 470), { timeout: 30_000 }).toBe(cheek);
+}, 120_000);

@@ -46,7 +46,9 @@ async function place(x: number, y: number) {
   return { x: box.x + x * box.width, y: box.y + y * box.height };
 }
 
-test('what is painted on a turned, levelled and cropped photo is there in the file', async () => {
+test('what is painted on a photo with its lens corrected, turned, levelled and cropped is there in the file', async () => {
+  await button('分离色调').click();
+  await page.getByRole('slider', { name: /畸变/ }).press('End');
   await page.getByRole('tab', { name: '裁剪旋转' }).click();
   await button('↻ 90°').click();
   const level = page.getByRole('slider', { name: '水平旋转', exact: true });
@@ -55,7 +57,11 @@ test('what is painted on a turned, levelled and cropped photo is there in the fi
   await button('完成裁剪').click();
 
   await page.getByRole('tab', { name: '局部调色' }).click();
-  const [before, beside] = [await colourAt(0.5, 0.3), await colourAt(0.5, 0.8)];
+  const [before, beside, corner] = [
+    await colourAt(0.5, 0.3),
+    await colourAt(0.5, 0.8),
+    await colourAt(0.07, 0.07),
+  ];
   await page.keyboard.press('k');
   await button('完成绘制').waitFor();
   await pressAndMove(page, await place(0.2, 0.3), await place(0.7, 0.3));
@@ -63,12 +69,17 @@ test('what is painted on a turned, levelled and cropped photo is there in the fi
   const [red, green] = await colourAt(0.5, 0.3);
   expect(red - before[0]).toBeGreaterThan(green - before[1] + 20);
   await page.mouse.up();
+  const dab = await place(0.07, 0.07);
+  await page.mouse.click(dab.x, dab.y);
   await page.keyboard.press('Escape');
   await page.keyboard.press('m');
   const exposure = page.getByRole('slider', { name: '曝光' });
   await exposure.press('Home');
   await expect.poll(async () => (await colourAt(0.5, 0.3))[1]).toBeLessThan(before[1] - 20);
   expect(await colourAt(0.5, 0.8)).toEqual(beside);
+  expect((await colourAt(0.07, 0.07))[1], 'the corner, where the lens bends most').toBeLessThan(
+    corner[1] - 20,
+  );
 
   await button(/^线性渐变/).click();
   await drag(page, await place(0.5, 0.6), await place(0.9, 0.9));

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AuthSession } from '#shared/auth-types';
 import { openDatabase } from '../../src/album-service/database';
@@ -19,9 +19,13 @@ export async function signIn(dataDir: string) {
     .run(phone, Date.now());
   const token = createSessions(database, Date.now).start(Number(id), deviceId);
   database.close();
+  await keepSession(dataDir, { token, user: { id: Number(id), phone } }, deviceId);
+}
 
-  const session: AuthSession = { token, user: { id: Number(id), phone } };
+/** Of the application's next start. The service knows the device by its id. */
+export async function keepSession(dataDir: string, session: AuthSession, deviceId: string) {
   const items = { 'orvane.auth.v1': JSON.stringify(session) };
+  await mkdir(dataDir, { recursive: true });
   await writeFile(join(dataDir, 'device-id'), deviceId);
   // The application takes this form over, and encrypts the session.
   await writeFile(join(dataDir, 'page-storage.json'), JSON.stringify({ items, secrets: {} }));

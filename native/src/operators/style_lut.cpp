@@ -5,9 +5,24 @@
 
 namespace pellux {
 
+namespace {
+
+/** The first colour of any other table ends the search. */
+bool hasOnlyGreys(const StyleLook& look) {
+  const float* const end = look.table + size_t(3) * look.size * look.size * look.size;
+  for (const float* node = look.table; node < end; node += 3) {
+    if (node[0] != node[1] || node[1] != node[2]) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
 /**
  * Blends in a look: a table of colours, read between the four nearest of its nodes. Its nodes lie evenly among
- * encoded colours, as in the look's file; in linear light, hardly any would be left for the shadows.
+ * encoded colours, as in the look's file; in linear light, hardly any would be left for the shadows. Half a
+ * black-and-white look would leave pale colours, and people in colour before a grey background: there the strengths
+ * move the tones alone.
  */
 Operator styleLut(const GradeSetup& setup) {
   const StyleLook look = setup.look;
@@ -15,6 +30,7 @@ Operator styleLut(const GradeSetup& setup) {
   const int green = look.size, blue = look.size * look.size, diagonal = 1 + green + blue;
   const float last = float(look.size - 1);
   const float* table = look.table;
+  const bool grey = hasOnlyGreys(look);
   return {[=](Strip& strip) {
     float strength[Strip::capacity];
     std::fill_n(strength, strip.count, look.strength);
@@ -44,9 +60,12 @@ Operator styleLut(const GradeSetup& setup) {
         return linearFromSrgb(share0 * table[node0 + channel] + share1 * table[node1 + channel] +
                               share2 * table[node2 + channel] + least * table[node3 + channel]);
       };
-      strip.r[i] += strength[i] * (styled(0) - strip.r[i]);
-      strip.g[i] += strength[i] * (styled(1) - strip.g[i]);
-      strip.b[i] += strength[i] * (styled(2) - strip.b[i]);
+      const float light = luminance(strip.r[i], strip.g[i], strip.b[i]);
+      const float fromR = grey ? light : strip.r[i], fromG = grey ? light : strip.g[i],
+                  fromB = grey ? light : strip.b[i];
+      strip.r[i] = fromR + strength[i] * (styled(0) - fromR);
+      strip.g[i] = fromG + strength[i] * (styled(1) - fromG);
+      strip.b[i] = fromB + strength[i] * (styled(2) - fromB);
     }
   }};
 }

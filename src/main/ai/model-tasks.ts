@@ -4,9 +4,10 @@ import type { Failure } from '#shared/error-message';
 import { getOnnxRuntimeLoadError, loadOnnxRuntime } from '../editor/onnx-runtime-loader';
 import { buildSkinAlphaFromPerson } from '../editor/findings/skin-grid';
 import { classifyFaceGroupsRgb } from '../editor/genderage-face-attr';
-import { computePersonParts } from '../editor/hair-matting-engine';
+import { computePartsOfGroup } from '../editor/hair-matting-engine';
 import { detectYunetFaceBoxes } from '../editor/yunet-face-detector';
 import { findSkinRetouch } from '../editor/skin-retouch';
+import { decodeMobileSam, encodeMobileSam } from '../editor/mobile-sam-engine';
 import { loadModel, runModel } from './run-model';
 
 /** Why the inference runtime can't be used here, with all that the log should know. */
@@ -25,8 +26,10 @@ export const modelTasks = {
   loadModel,
   runModel,
   detectYunetFaceBoxes,
-  computePersonParts,
+  computePartsOfGroup,
   buildSkinAlphaFromPerson,
   classifyFaceGroupsRgb,
   findSkinRetouch,
+  encodeMobileSam,
+  decodeMobileSam,
 };

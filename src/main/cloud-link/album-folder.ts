@@ -1,5 +1,5 @@
 import { mkdir, readdir, stat } from 'node:fs/promises';
-import { basename, dirname, join, relative, resolve } from 'node:path';
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { cleanName } from '#shared/album-photo-names';
 import type { BindAlbumRequest } from '#shared/cloud-link-types';
 
@@ -32,7 +32,11 @@ export const isFolder = (path: string) =>
 /** What systems put into any folder. */
 const isClutter = (name: string) => name.startsWith('.') || /^(thumbs\.db|desktop\.ini)$/i.test(name);
 
-const isWithin = (path: string, folder: string) => !relative(resolve(folder), resolve(path)).startsWith('..');
+function isWithin(path: string, folder: string): boolean {
+  const way = relative(folder, path);
+  // Between two drives, there is none.
+  return way.split(sep)[0] !== '..' && !isAbsolute(way);
+}
 
 /** `kept` holds the albums' folders by their numbers: an album keeps its own, whatever it is called later. */
 export function createAlbumFolders(pictures: string, kept: Record<number, string>) {

@@ -1,4 +1,4 @@
-import { rename, rm, stat } from 'node:fs/promises';
+import { readdir, rename, rm, stat } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { join } from 'node:path';
 import { localOriginalName } from '#shared/album-photo-names';
@@ -7,7 +7,6 @@ import type { BridgeRegistry } from '#shared/bridge/registry';
 import type { CloudTransferItem } from '#shared/cloud-link-types';
 import { errorCode } from '#shared/error-message';
 import { systemErrorText } from '#shared/system-error-text';
-import { TEMPORARY_PREFIX } from '#shell/replace-file';
 import type { HeldSession } from '../auth/held-session';
 import type { AlbumService, ServiceAnswer } from '../net/album-service';
 import { fileIn, isFolder } from './album-folder';
@@ -22,6 +21,8 @@ const TELL_EVERY_MS = 1000;
 /** After a refusal, each try waits twice as long as the one before. */
 const FIRST_PAUSE_MS = 60_000;
 const LONGEST_PAUSE_MS = 60 * 60_000;
+const partialName = ({ recordId }: Pick<PendingOriginal, 'recordId'>) => `.pellux-${recordId}.part`;
+const isPartial = /^\.pellux-\d+\.part$/;
 
 export interface OriginalsOptions {
   service: AlbumService;
@@ -73,7 +74,7 @@ export function createOriginals({ service, session, push, transfers }: Originals
       transfers.put({ ...row, status: 'skipped', progress: 1 });
       return { path, isNew: false };
     }
-    const partial = join(folder, `${TEMPORARY_PREFIX}${recordId}.part`);
+    const partial = join(folder, partialName(item));
     try {
       transfers.put({ ...row, status: 'running' });
       await forgetIfDoubtful(partial);
@@ -91,9 +92,11 @@ export function createOriginals({ service, session, push, transfers }: Originals
         return null;
       }
       pauses.delete(row.id);
-      await rename(partial, path);
-      transfers.put({ ...row, status: 'success', progress: 1 });
-      return { path, isNew: true };
+      // The answer knows the name best.
+      const named = rowOf({ ...item, fileName: answer.data?.fileName ?? item.fileName }, folder);
+      await rename(partial, named.localPath);
+      transfers.put({ ...named, status: 'success', progress: 1 });
+      return { path: named.localPath, isNew: true };
     } catch (error) {
       if (signal.aborted) return null;
       console.error(`[cloud-link] ${row.fileName}:`, error);
@@ -107,6 +110,7 @@ export function createOriginals({ service, session, push, transfers }: Originals
   /** Goes on until nothing waits that wasn't tried. */
   async function fetchAll(target: OriginalsTarget): Promise<PassEnd> {
     const { albumId, folder, signal } = target;
+    /** Tried, and still waiting as far as the service knows. */
     const tried = new Set<number>();
     let saved: { recordId: number; path: string; isNew: boolean }[] = [];
     async function tell() {
@@ -115,21 +119,23 @@ export function createOriginals({ service, session, push, transfers }: Originals
       if (told.length === 0) return;
       const paths = told.filter(({ isNew }) => isNew).map(({ path }) => path);
       if (paths.length > 0) push('cloudLink:downloaded', { albumId, paths });
-      await session.ask('confirmOriginals', {
-        args: { albumId, recordIds: told.map(({ recordId }) => recordId) },
-      });
+      const recordIds = told.map(({ recordId }) => recordId);
+      const answer = await session.ask('confirmOriginals', { args: { albumId, recordIds } });
+      if (answer?.ok) recordIds.forEach((id) => tried.delete(id));
     }
     const timer = setInterval(() => void tell(), TELL_EVERY_MS);
     try {
       while (!signal.aborted) {
-        // Those that were tried may stand first in each list.
+        // These may stand first in each list.
         const limit = LISTED_AT_ONCE + tried.size + pauses.size;
         const answer = await session.ask('listPendingOriginals', { args: { albumId, limit } });
         if (!answer?.ok) return answer;
-        const items = (answer.data?.items ?? []).filter(
-          (item) => isWhole(item) && !tried.has(item.recordId) && isDue(item),
-        );
-        if (items.length === 0) return answer;
+        const listed = (answer.data?.items ?? []).filter(isWhole);
+        const items = listed.filter((item) => !tried.has(item.recordId) && isDue(item));
+        if (items.length === 0) {
+          if (listed.length < limit) await removePartials(folder, listed);
+          return answer;
+        }
         if (!(await isFolder(folder))) {
           return { ok: false, message: `找不到相册文件夹“${folder}”，请连接所在的磁盘后重试` };
         }
@@ -167,6 +173,14 @@ export function createOriginals({ service, session, push, transfers }: Originals
       else pauses.delete(id);
     },
   };
+}
+
+/** Of originals that wait no longer, since another machine has sent them back finished. */
+async function removePartials(folder: string, waiting: readonly PendingOriginal[]) {
+  const kept = new Set(waiting.map(partialName));
+  for (const name of await readdir(folder).catch(() => [])) {
+    if (isPartial.test(name) && !kept.has(name)) await rm(join(folder, name), { force: true });
+  }
 }
 
 /** It becomes part of a path. */

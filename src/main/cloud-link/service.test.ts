@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
@@ -112,21 +112,37 @@ test('two machines share the work on an album, and each photo keeps to itself', 
   expect(await photosIn(there.data!.originalsDir!)).toEqual([second, third].sort());
 });
 
-test('a broken connection costs neither an original nor what of it was here already', async () => {
+test('a download that breaks off goes on after a restart, and keeps what is here already', async () => {
   const album = await newAlbum('断线', ['a.jpg']);
   const [name] = album.names;
-  const { link, rows, statusOf } = openMachine(owner, 'studio');
-  const { originalsDir } = (await link.bindAlbum(album)).data!;
+  const before = openMachine(owner, 'studio');
+  const { originalsDir } = (await before.link.bindAlbum(album)).data!;
   service.switches.cutFilesAfter = 2_000_000;
-  await link.pollNow();
-  expect(rows.get(name)).toMatchObject({ status: 'failed', error: '传输中断，稍后自动重试' });
+  await before.link.setEnabled(true);
+  await vi.waitFor(() =>
+    expect(before.rows.get(name)).toMatchObject({ status: 'failed', error: '传输中断，稍后自动重试' }),
+  );
   expect(await photosIn(originalsDir!)).toEqual([]);
+  await before.link.close();
 
   // The rest alone is not cut.
-  await link.pollNow();
-  expect(statusOf(name)).toBe('success');
+  const { statusOf } = openMachine(owner, 'studio');
+  await vi.waitFor(() => expect(statusOf(name)).toBe('success'));
   expect(await holds(join(originalsDir!, name), '0a.jpg')).toBe(true);
   expect(await readdir(originalsDir!)).toEqual([name]);
+});
+
+test.runIf(process.platform === 'linux')('a full disk is told, and costs only time', async () => {
+  const album = await newAlbum('磁盘', ['a.jpg', 'b.jpg']);
+  const { link } = openMachine(owner, 'studio');
+  const { originalsDir } = (await link.bindAlbum(album)).data!;
+  const partial = join(originalsDir!, `.pellux-${parseInt(album.names[0])}.part`);
+  await symlink('/dev/full', partial);
+  expect(await link.pollNow()).toMatchObject({ ok: false, message: '磁盘空间不足' });
+  expect(link.snapshot().problem).toBe('磁盘空间不足');
+  await rm(partial);
+  expect(await link.pollNow()).toMatchObject({ ok: true, data: { problem: undefined } });
+  expect(await photosIn(originalsDir!)).toEqual([...album.names].sort());
 });
 
 test('an upload that broke off goes on after a restart, and one that is refused says why', async () => {

@@ -28,7 +28,10 @@ export function openStoredLink(file: string) {
   const stored: StoredLink = { links: {}, folders: {}, uploads: [] };
   try {
     const read: unknown = JSON.parse(readFileSync(file, 'utf8'));
-    if (isRecord(read)) Object.assign(stored, read);
+    const { links, folders, uploads } = isRecord(read) ? (read as unknown as StoredLink) : stored;
+    if (isRecord(links)) stored.links = links;
+    if (isRecord(folders)) stored.folders = folders;
+    if (Array.isArray(uploads)) stored.uploads = uploads;
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
       console.error('[cloud-link] the link begins anew:', error);

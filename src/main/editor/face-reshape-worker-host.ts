@@ -6,7 +6,6 @@ import { createWorkerThread, ThreadEnded } from '../worker-thread';
 import { applyFaceReshape, noteFaceReshapePerf } from './face-reshape';
 import {
   encodeFaceReshapeWorkerRequest,
-  RESET,
   type FaceReshapeWorkerRequest,
   type FaceReshapeWorkerResponse,
   type PlanAnswer,
@@ -73,10 +72,4 @@ export async function applyFaceReshapeOffMain(
   ranOffMain = true;
   if (response.perf) noteFaceReshapePerf(response.perf);
   return response.identity ? rgb : new Float32Array(response.rgb);
-}
-
-/** For a photo that is opened anew; what was asked for before still gets the old plans. */
-export function resetFaceReshapePlanCacheOffMain() {
-  plans.forget();
-  thread.post(RESET);
 }

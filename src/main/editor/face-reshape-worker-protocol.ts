@@ -27,9 +27,6 @@ export type FaceReshapeWorkerResponse = { ok: true; perf: FaceReshapePerfReport 
   { identity: true } | { identity: false; rgb: ArrayBuffer }
 );
 
-/** Empties the thread's plan cache, and gets no answer. */
-export const RESET = { type: 'reset-plan-cache' } as const;
-
 type ReshapeCall = [
   rgb: Float32Array,
   width: number,

@@ -1,17 +1,16 @@
 import { parentPort } from 'node:worker_threads';
 import type { Numbered } from '../worker-thread';
-import { applyFaceReshape, getLastFaceReshapePerfReport, resetFaceReshapePlanCache } from './face-reshape';
+import { applyFaceReshape, getLastFaceReshapePerfReport } from './face-reshape';
 import {
   decodeFaceReshapeWorkerRequest,
   type FaceReshapeWorkerRequest,
   type FaceReshapeWorkerResponse,
   type PlanAnswer,
   type PlanMessage,
-  type RESET,
 } from './face-reshape-worker-protocol';
 import { planFaceReshape } from './reshape/plan';
 
-type Message = typeof RESET | Numbered<PlanMessage> | Numbered<FaceReshapeWorkerRequest>;
+type Message = Numbered<PlanMessage> | Numbered<FaceReshapeWorkerRequest>;
 
 /** One at a time, in the order in which they came. */
 let last: Promise<unknown> = Promise.resolve();
@@ -21,7 +20,6 @@ parentPort!.on('message', (message: Message) => {
 });
 
 async function answer(message: Message) {
-  if ('type' in message) return resetFaceReshapePlanCache();
   const { id } = message;
   if ('plan' in message) {
     const fields = planFaceReshape(message.plan);

@@ -1,11 +1,9 @@
-import { beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { FaceGeom } from '#shared/face-geom';
 import { FACE_RESHAPE_DEFAULTS, type FaceReshapeProcessParams } from '#shared/process-params';
 import type { FaceReshapeOptions } from '#shared/reshape-engine';
 import { faceMesh } from '../../../tests/support/face-mesh';
-import { applyFaceReshape, getLastFaceReshapePerfReport, resetFaceReshapePlanCache } from './face-reshape';
-
-beforeEach(resetFaceReshapePlanCache);
+import { applyFaceReshape, getLastFaceReshapePerfReport } from './face-reshape';
 
 type Sliders = Partial<FaceReshapeProcessParams>;
 

@@ -11,7 +11,6 @@ export const getLastFaceReshapePerfReport = () => lastReport;
 export const noteFaceReshapePerf = (report: FaceReshapePerfReport) => void (lastReport = report);
 
 const plans = rememberPlans((request: PlanRequest) => Promise.resolve(planFaceReshape(request)));
-export const resetFaceReshapePlanCache = plans.forget;
 
 /**
  * Gives the faces of a whole picture another shape. Where that moves nothing, it answers the very pixels that it was

@@ -58,6 +58,8 @@ export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
     'editor:resolveLocalMaskPreview': session.resolveLocalMaskPreview,
     'editor:resolveLocalLayerMaskPreview': session.resolveLocalLayerMaskPreview,
     'editor:sampleSessionPixelAt': session.sampleSessionPixelAt,
+    'editor:samModelsAvailable': session.samModelsAvailable,
+    'editor:samDecodePreview': session.samDecodePreview,
     'editor:runAutoColor'(previewSessionId) {
       if (session.getPreviewSessionId()) session.sessionOfPhoto(previewSessionId);
       // There is no model to run yet.

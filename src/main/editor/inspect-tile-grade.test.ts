@@ -2,19 +2,26 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { defaultGeometry, type EditGeometry } from '#shared/editor-types';
 import { createInspectTileCache } from '#shared/preview-inspect-render';
 import { extractFloatRect, type PixelRect } from '#shared/preview-inspect-tiles';
 import type { ProcessParams } from '#shared/process-params';
+import { faceMesh } from '../../../tests/support/face-mesh';
 import { decodeFullResSource } from './decode-preview';
+import { decodeRegionIsolated } from './decode-preview-process-host';
+import { renderFullResolution } from './export-render';
 import { applyGeometry, placementOf } from './geometry';
 import {
   gradeInspectViewport,
   gradeInspectViewportFromFile,
   handleGradeInspectViewportIpc,
 } from './inspect-tile-grade';
+import { resetInspectTileCache } from './inspect-tile-cache';
 import { applyEdit } from './stages/apply-edit';
+
+vi.mock('./decode-preview-process-host', { spy: true });
+const decode = vi.mocked(decodeRegionIsolated);
 
 const folder = mkdtempSync(join(tmpdir(), 'pellux-tiles-'));
 const photo = join(folder, 'photo.jpg');
@@ -75,6 +82,44 @@ test.each<[string, Partial<ProcessParams>, Partial<EditGeometry>]>([
   if (!answer.ok) throw new Error(answer.reason);
   expect(answer).toMatchObject({ width: 260, height: 230, originX: 380, originY: 410, tileCount: 4 });
   expect(largestGap(answer.rgb, await fromWhole(params, geometry(framing), view))).toBeLessThan(1e-4);
+});
+
+const face = faceMesh({ width: 1000, height: 1500 }, { x: 560, y: 700, width: 300 });
+const radial = {
+  id: 'a',
+  providerId: 'radial-gradient',
+  manualMask: { kind: 'radial', cx: 0.6, cy: 0.5, inner: 0.1, outer: 0.4 },
+  params: { exposure: 0.5, clarity: 0.5 },
+};
+
+test.each<[string, object, Partial<EditGeometry>]>([
+  // Close beside the cheek, which the slider moves.
+  [
+    'a face at the edge of the crop',
+    { slimFace: 0.6, lensDistortion: 0.3 },
+    { crop: { x: 0.41, y: 0.3, width: 0.5, height: 0.5 } },
+  ],
+  ['a layer', { localAdjustments: [radial] }, { rotation: 90 }],
+])('%s looks as in the exported file', async (_, params, framing) => {
+  const known = { faceGeoms: [face] };
+  const file = await renderFullResolution(photo, params, geometry(framing), known);
+  const viewport = { x: 0, y: 150, width: 300, height: 400 };
+  const answer = await gradeInspectViewportFromFile({
+    sourcePath: photo,
+    viewport,
+    params,
+    geometry: geometry(framing),
+    tileSize: 256,
+    cache: createInspectTileCache(2 ** 26),
+    ...known,
+  });
+  if (!answer.ok) throw new Error(answer.reason);
+  const pixels = Float32Array.from(
+    file.pixels.filter((__, i) => i % 4 !== 3),
+    (byte) => byte / 255,
+  );
+  const part = extractFloatRect(pixels, file.width, file.height, viewport);
+  expect(largestGap(answer.rgb, part)).toBeLessThan(0.6 / 255);
 });
 
 describe('the cache', () => {
@@ -149,4 +194,44 @@ test('what would take too much memory is refused before the file is touched', as
   expect(await reason({ ...small, sourcePath: '/nowhere.ARW' })).toBe('raw-full-frame');
   const answer = handleGradeInspectViewportIpc({ ...request, ...small }, { health });
   await expect(answer).rejects.toThrow('ENOENT');
+});
+
+describe('for the screen', () => {
+  const previewSize = { width: 500, height: 750 };
+  const paint = (changes: object = {}) =>
+    handleGradeInspectViewportIpc({
+      sourcePath: photo,
+      params: { exposure: 0.2 } as ProcessParams,
+      geometry: geometry(),
+      viewport: { x: 100, y: 120, width: 100, height: 80 },
+      previewSize,
+      screenScale: 2,
+      ...changes,
+    });
+
+  test('a piece is finished, lies where it belongs, and has no more pixels than are seen', async () => {
+    resetInspectTileCache(2 ** 26);
+    const piece = await paint();
+    if (!piece.ok) throw new Error(piece.reason);
+    const { width, height, previewViewport: place } = piece;
+    const part = { x: 2 * place.x, y: 2 * place.y, width, height };
+    expect(part).toEqual({ x: 198, y: 238, width: 204, height: 164 });
+    const floats = await fromWhole({ exposure: 0.2 }, geometry(), part);
+    const bytes = piece.rgba.filter((_, i) => i % 4 !== 3);
+    expect(floats.every((value, i) => Math.abs(255 * value - bytes[i]) < 0.6)).toBe(true);
+    expect(await paint({ screenScale: 1 })).toMatchObject({ width: 102, height: 82, previewViewport: place });
+  });
+
+  test('neither an edit nor the next place costs a decode, and what is overtaken ends', async () => {
+    resetInspectTileCache(2 ** 26);
+    decode.mockClear();
+    await paint();
+    await paint({ params: { exposure: 0.4 } });
+    await paint({ viewport: { x: 200, y: 180, width: 100, height: 80 } });
+    expect(decode).toHaveBeenCalledOnce();
+    const overtaken = paint({ params: { exposure: 0.5 } });
+    const newest = paint({ params: { exposure: 0.6 } });
+    await expect(overtaken).rejects.toThrow('STALE_RENDER_REQUEST');
+    expect(await newest).toMatchObject({ ok: true });
+  });
 });

@@ -1,10 +1,18 @@
-import { defaultProcessParams, maskRange, type FrameWorkOptions, type LayerMask } from '#pellux-native';
-import { scaling, type AffineMap } from '#shared/affine-map';
+import {
+  blurRadially,
+  defaultProcessParams,
+  maskRange,
+  mixLayer,
+  type FrameWorkOptions,
+  type LayerMask,
+} from '#pellux-native';
+import { mapPoint, scaling, type AffineMap } from '#shared/affine-map';
 import type { FramePlacement } from '#shared/color-grade-types';
 import { UNIT } from '#shared/displayed-frame';
+import { drawMask } from '#shared/drawn-mask';
 import type { FaceGeom } from '#shared/face-geom';
 import {
-  isLocalGradeIdentity,
+  isLocalLayerEffectIdentity,
   LOCAL_GRADE_KEYS,
   type LocalAdjustmentLayer,
   type LocalGradeParams,
@@ -13,11 +21,11 @@ import {
 import type { LocalMaskSources } from '#shared/local-mask-types';
 import type { MattePlane } from '#shared/matte-types';
 import type { ProcessParams } from '#shared/process-params';
-import type { Size } from '#shared/rect';
+import type { Point, Size } from '#shared/rect';
 import { applyColorGrade } from './apply-color-grade';
-import { computeDragProxySize } from './drag-proxy';
-import { resolveProviderMask } from './local-mask';
+import { invertMask, resolveProviderMask } from './local-mask';
 import { brushPlane } from './manual-masks';
+import { maskCentroidNorm, radialBlurAt } from './radial-blur';
 
 /** One layer's grade over the edit that changes nothing: all else of the photo's edit has been done. */
 export function buildLocalGradeParams(identity: ProcessParams, grade: LocalGradeParams): ProcessParams {
@@ -57,37 +65,83 @@ export async function applyLocalAdjustments(
   }: LocalAdjustments,
 ): Promise<Float32Array> {
   const { photoToBuffer = scaling(UNIT, { width, height }) } = options;
-  const photo = {
-    width: Math.hypot(photoToBuffer.a, photoToBuffer.b),
-    height: Math.hypot(photoToBuffer.c, photoToBuffer.d),
-  };
+  const photo = photoSize(photoToBuffer);
   // All of them first: ranges are read from the frame as it comes, whose memory may be needed for a later layer.
-  const working = layers.filter(({ enabled, params }) => enabled && !isLocalGradeIdentity(params));
+  const working = layers.filter((layer) => layer.enabled && !isLocalLayerEffectIdentity(layer));
   const found = await Promise.all(working.map((layer) => layerMask(layer, masks, rgb, photo)));
 
   let current = rgb;
   let spare: Float32Array | undefined;
-  for (const [index, { params }] of working.entries()) {
+  for (const [index, { params, radialBlurAmount, radialBlurMode }] of working.entries()) {
     const layer = found[index];
     if (!layer) continue;
     const before = current;
-    const grade = await applyColorGrade(
-      before,
-      width,
-      height,
-      buildLocalGradeParams(identityParams, params),
-      { ...options, photoToBuffer, layer, into: spare ?? takeSpare?.(before) },
-    );
-    current = grade.rgb;
+    const grade = (mask?: LayerMask) =>
+      applyColorGrade(before, width, height, buildLocalGradeParams(identityParams, params), {
+        ...options,
+        photoToBuffer,
+        layer: mask,
+        into: spare ?? takeSpare?.(before),
+      });
+    if (radialBlurAmount > 0) {
+      const centre = maskCentre(layer, photoToBuffer, { width, height });
+      const blur = radialBlurAt(radialBlurAmount, radialBlurMode, centre);
+      const graded = (await grade()).rgb;
+      const blurred = await blurRadially(graded, width, height, blur, options);
+      current = await mixLayer(before, width, height, blurred, {
+        ...options,
+        photoToBuffer,
+        layer,
+        into: blurred,
+      });
+      if (graded !== before) giveBack?.(graded);
+    } else current = (await grade(layer)).rgb;
     spare = before === rgb ? undefined : before;
   }
   if (spare) giveBack?.(spare);
   return current;
 }
 
+/** Fine enough for the middle of a gradient. */
+const GRADIENT_CELLS = 256;
+
+/**
+ * The middle of the whole mask, in the frame's pixels: streaks turn about the same place of the photo on the screen,
+ * in a crop and on a tile. Of a range, only what the frame shows is known.
+ */
+function maskCentre(mask: LayerMask, photoToBuffer: AffineMap, frame: Size): Point {
+  const { plane, inverted, gradient, pixels } = mask;
+  if (pixels) return middleOf(pixels, frame, frame);
+  if (plane) {
+    const data = inverted ? invertMask(plane.data) : plane.data;
+    return mapPoint(photoToBuffer, middleOf(data, plane, UNIT));
+  }
+  const { width, height } = sizeWithin(photoSize(photoToBuffer), GRADIENT_CELLS);
+  const drawn = { width, height, pixels: new Uint8Array(width * height) };
+  drawMask(drawn, gradient!);
+  return mapPoint(photoToBuffer, middleOf(drawn.pixels, drawn, UNIT));
+}
+
+function middleOf(mask: ArrayLike<number>, { width, height }: Size, shown: Size): Point {
+  const { x, y } = maskCentroidNorm(mask, width, height);
+  const place = (share: number, cells: number) => (share * (cells - 1) + 0.5) / cells;
+  return { x: place(x, width) * shown.width, y: place(y, height) * shown.height };
+}
+
+/** In the frame's pixels. */
+export const photoSize = ({ a, b, c, d }: AffineMap): Size => ({
+  width: Math.hypot(a, b),
+  height: Math.hypot(c, d),
+});
+
+const sizeWithin = ({ width, height }: Size, longEdge: number): Size => {
+  const scale = longEdge / Math.max(width, height);
+  return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
+};
+
 /** As the engine takes it. The photo's size is that in the frame's pixels. */
 async function layerMask(
-  { providerId, opacity, manualMask }: LocalAdjustmentLayer,
+  { providerId, opacity, manualMask, maskArtifactId }: LocalAdjustmentLayer,
   masks: LocalMaskSources,
   rgb: Float32Array,
   photo: Size,
@@ -97,7 +151,8 @@ async function layerMask(
     return { opacity, gradient: manualMask };
   if (manualMask)
     return { opacity, pixels: await maskRange(rgb, new Uint8Array(rgb.length / 3), manualMask) };
-  const plane = providerPlane(providerId, masks, photo);
+  const chosen = maskArtifactId && masks.artifacts?.[maskArtifactId];
+  const plane = chosen || providerPlane(providerId, masks, photo);
   return plane && { opacity, plane, inverted: providerId === 'background' };
 }
 
@@ -114,24 +169,24 @@ function providerPlane(
 /** Fine enough for the lips of a face in a group. */
 const FACE_PLANE_LONG_EDGE = 2048;
 
-const facePlanes = new WeakMap<readonly FaceGeom[], Map<LocalMaskProviderId, MattePlane | null>>();
+/** By the faces, with the skin that they were made of. */
+const facePlanes = new WeakMap<
+  readonly FaceGeom[],
+  Map<LocalMaskProviderId, { skin: MattePlane['data'] | undefined; plane: MattePlane | null }>
+>();
 
 function facePlane(providerId: LocalMaskProviderId, masks: LocalMaskSources, photo: Size): MattePlane | null {
-  const { faceGeoms } = masks;
+  const { faceGeoms, skinAlpha } = masks;
   if (!faceGeoms) return null;
   let known = facePlanes.get(faceGeoms);
   if (!known) facePlanes.set(faceGeoms, (known = new Map()));
-  let plane = known.get(providerId);
-  if (plane === undefined) {
-    const scale = FACE_PLANE_LONG_EDGE / Math.max(photo.width, photo.height);
-    const { width, height } = computeDragProxySize(
-      photo.width * scale,
-      photo.height * scale,
-      FACE_PLANE_LONG_EDGE,
-    );
+  const skin = skinAlpha?.data;
+  let made = known.get(providerId);
+  if (!made || made.skin !== skin) {
+    const { width, height } = sizeWithin(photo, FACE_PLANE_LONG_EDGE);
     const data = resolveProviderMask(providerId, masks, width, height);
-    plane = data && { data, width, height };
-    known.set(providerId, plane);
+    made = { skin, plane: data && { data, width, height } };
+    known.set(providerId, made);
   }
-  return plane;
+  return made.plane;
 }

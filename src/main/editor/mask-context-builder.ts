@@ -7,7 +7,11 @@ import type { Carry } from './stages/carry';
 export { maskNeedsFromLayers } from '#shared/local-mask-needs';
 
 /** Where they lie in the picture by now: whoever has bent it has taken them along. */
-export function localMaskSources(findings: Findings, carry: Carry): LocalMaskSources {
+export function localMaskSources(
+  findings: Findings,
+  carry: Carry,
+  selections: Readonly<Record<string, MattePlane>> = {},
+): LocalMaskSources {
   const plane = (found: MattePlane | null | undefined) => (found ? carry.plane(found) : null);
   const { person, sky, skin, skinByColour, faces } = findings;
   return {
@@ -15,6 +19,7 @@ export function localMaskSources(findings: Findings, carry: Carry): LocalMaskSou
     skyMatte: plane(sky),
     skinAlpha: plane(skin ?? skinByColour),
     faceGeoms: facesIn(faces ?? [], carry),
+    artifacts: Object.fromEntries(Object.entries(selections).map(([id, found]) => [id, carry.plane(found)])),
   };
 }
 

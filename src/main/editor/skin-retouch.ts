@@ -12,6 +12,8 @@ import { extendFrame, retouchPatch } from './skin-retouch-engine';
 export type { SkinAlphaGridLike };
 
 const SKIN = 0.5;
+/** Less shows no change. */
+const FAINT = 0.02;
 /** Of the grid's cells; less is a speck. */
 const LEAST_AREA = 0.0001;
 /** Of the longer side of a blob. */
@@ -92,12 +94,12 @@ function patchAround({ gx0, gx1, gy0, gy1 }: SkinBlob, grid: Size, { width, heig
 
 /** The side of the patches that the model sees, at which its strengths and radii are right for a face this wide. */
 const PATCH = 512;
-const FACE = 300;
+const FACE = 256;
 const OVERLAP = 64;
 /** A smaller face shows no more when it is enlarged further. */
 const MOST_ENLARGED = 3;
 /** Faces up to this much smaller share a scale. */
-const ALIKE = 0.75;
+const ALIKE = 0.6;
 /** The change is coarse: more cells would hold nothing more. */
 const LONG_EDGE = 1280;
 
@@ -153,7 +155,7 @@ function planByFaces(skin: SkinAlphaGridLike, faces: readonly FaceBox[], frame: 
   const bounds = scales.map(() => ({ left: Infinity, top: Infinity, right: 0, bottom: 0 }));
   const [across, down] = [frame.width / skin.width, frame.height / skin.height];
   skin.data.forEach((value, cell) => {
-    if (!(value > 0)) return;
+    if (!(value > FAINT)) return;
     const [x, y] = [(cell % skin.width) * across, Math.floor(cell / skin.width) * down];
     let nearest = spots[0];
     let least = Infinity;
@@ -162,6 +164,7 @@ function planByFaces(skin: SkinAlphaGridLike, faces: readonly FaceBox[], frame: 
       if (away < least) [nearest, least] = [spot, away];
     }
     groups[cell] = nearest.group;
+    if (!(value > SKIN)) return;
     const box = bounds[nearest.group];
     box.left = Math.min(box.left, x);
     box.top = Math.min(box.top, y);
@@ -181,25 +184,36 @@ function planByFaces(skin: SkinAlphaGridLike, faces: readonly FaceBox[], frame: 
       })),
     );
   });
-  const hasSkin = ({ x, y, width, height, group }: Patch) => {
-    const [last, end] = [
-      Math.min(skin.height, (y + height) / down),
-      Math.min(skin.width, (x + width) / across),
-    ];
-    for (let row = Math.floor(y / down); row < last; row++) {
-      for (let column = Math.floor(x / across); column < end; column++) {
+  /** Only as much of it as shows skin: the model takes its time for every pixel. */
+  const trimmed = (patch: Patch): Patch[] => {
+    const { x, y, width, height, scale, group } = patch;
+    const box = { left: Infinity, top: Infinity, right: 0, bottom: 0 };
+    const lastRow = Math.min(skin.height, (y + height) / down);
+    const lastColumn = Math.min(skin.width, (x + width) / across);
+    for (let row = Math.floor(y / down); row < lastRow; row++) {
+      for (let column = Math.floor(x / across); column < lastColumn; column++) {
         const cell = row * skin.width + column;
-        if (skin.data[cell] > SKIN && groups[cell] === group) return true;
+        if (groups[cell] !== group || !(skin.data[cell] > SKIN)) continue;
+        box.left = Math.min(box.left, column * across);
+        box.right = Math.max(box.right, (column + 1) * across);
+        box.top = Math.min(box.top, row * down);
+        box.bottom = Math.max(box.bottom, (row + 1) * down);
       }
     }
-    return false;
+    if (box.right === 0) return [];
+    const margin = OVERLAP / 2 / scale;
+    const left = Math.max(x, Math.floor(box.left - margin));
+    const top = Math.max(y, Math.floor(box.top - margin));
+    const right = Math.min(x + width, Math.ceil(box.right + margin));
+    const bottom = Math.min(y + height, Math.ceil(box.bottom + margin));
+    return [{ x: left, y: top, width: right - left, height: bottom - top, scale, group }];
   };
-  return { patches: patches.filter(hasSkin), groups };
+  return { patches: patches.flatMap(trimmed), groups };
 }
 
 /** Pieces of one length that cover a stretch and overlap, within the frame. */
 function tile(from: number, to: number, length: number, overlap: number, size: number) {
-  const whole = Math.min(size, Math.round(length));
+  const whole = Math.min(size, Math.floor(length));
   const count = Math.max(1, Math.ceil((to - from - overlap) / (length - overlap)));
   const covered = count * length - (count - 1) * overlap;
   const first = from - (covered - (to - from)) / 2;
@@ -219,8 +233,12 @@ async function findEvenSkin(
   const weights = new Float32Array(width * height);
   for (const patch of patches) {
     const seen = await view({ rgb, width, height }, patch);
-    const edge = groups ? Math.max(PATCH, seen.width) : seen.width;
-    const whole = extendFrame(seen, edge, seen.height);
+    // The scale is that of the longer side.
+    const isWide = seen.width > seen.height;
+    const least = groups ? PATCH : 0;
+    const whole = isWide
+      ? extendFrame(seen, Math.max(least, seen.width), seen.height)
+      : extendFrame(seen, seen.width, Math.max(least, seen.height));
     const even = await retouchPatch(modelPath, whole.rgb, whole.width, whole.height);
     for (let at = 0; at < even.length; at++) even[at] -= whole.rgb[at];
     addChange({ rgb: even, width: whole.width, height: whole.height }, seen, patch);
@@ -240,7 +258,7 @@ async function findEvenSkin(
       const cellRow = Math.floor(((y + row + 0.5) * skin.height) / height) * skin.width;
       for (let column = 0; column < across; column++) {
         const cell = cellRow + Math.floor(((x + column + 0.5) * skin.width) / width);
-        if (!(skin.data[cell] > 0) || (groups && groups[cell] !== group)) continue;
+        if (!(skin.data[cell] > FAINT) || (groups && groups[cell] !== group)) continue;
         const u = clamp((column + 0.5) * stepX - 0.5, 0, seen.width - 1);
         const left = Math.min(Math.floor(u), even.width - 2);
         const weight = Math.min(column + 1, across - column, row + 1, down - row);

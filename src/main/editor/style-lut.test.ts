@@ -178,6 +178,17 @@ describe('looks', () => {
     expect(b).toBe(0);
   });
 
+  test('a black-and-white look leaves no colour at any strength; people keep their tones alone', async () => {
+    const params = { styleLutPath: listBundledStyleLutPresets().find(({ id }) => id.includes('bw'))!.path };
+    const personMask = { data: Float32Array.of(0, 1), width: 2, height: 1 };
+    for (const styleLutIntensity of [0.1, 0.5, 1]) {
+      const edit = { ...params, styleLutIntensity };
+      const { rgb } = await applyColorGrade(frame, width, height, edit, { personMask });
+      rgb.forEach((value, i) => expect(value).toBeCloseTo(rgb[i - (i % 3)], 5));
+      expect(mean(rgb, (await applyColorGrade(frame, width, height, edit)).rgb)).toBeGreaterThan(1e-4);
+    }
+  });
+
   test('the older path comes to the same', async () => {
     const soft = { data: Float32Array.of(0, 1, 0.5, 0.2), width: 2, height: 2 };
     const params = {

@@ -1,3 +1,4 @@
+import { inTurn } from '../file-turns';
 import type { TaskCall } from '../worker-process';
 import {
   createAlbumService,
@@ -33,8 +34,9 @@ const optionsOf = ({ signal, report }: TaskCall) => ({
 
 /** Large files keep an event loop busy, with their encryption above all. */
 export const transferTasks = {
+  /** One that nobody waits for any more may still write when the next one begins. */
   downloadOriginal(this: TaskCall, road: Road, request: OriginalRequest) {
-    return serviceBy(road).downloadOriginal(request, optionsOf(this));
+    return inTurn(request.file, () => serviceBy(road).downloadOriginal(request, optionsOf(this)));
   },
   upload(this: TaskCall, road: Road, name: UploadName, request: UploadRequest<UploadName>) {
     return serviceBy(road).upload(name, request, optionsOf(this));

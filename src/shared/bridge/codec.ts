@@ -44,6 +44,9 @@ export function encodeMessage(message: unknown): Uint8Array[] {
 
   const refuse = (kind: string) => new TypeError(`a ${kind} can't cross the bridge (at "${path.join('.')}")`);
 
+  /** Where those lie that have come already: an edit's steps share their painted masks. */
+  const sent = new Map<object, number>();
+
   const addBytes = (name: ArrayName | 'ArrayBuffer' | 'json', bytes: Uint8Array, length: number) => {
     specials.push([[...path], name, offset, length]);
     const gap = padTo8(bytes.byteLength);
@@ -77,8 +80,15 @@ export function encodeMessage(message: unknown): Uint8Array[] {
     if (ArrayBuffer.isView(value)) {
       const name = Object.prototype.toString.call(value).slice(8, -1) as ArrayName;
       if (!(name in arrayTypes)) throw refuse(name);
+      const length = value.byteLength / arrayTypes[name].BYTES_PER_ELEMENT;
+      const place = sent.get(value);
+      if (place !== undefined) {
+        specials.push([[...path], name, place, length]);
+        return null;
+      }
+      sent.set(value, offset);
       const bytes = new Uint8Array(value.buffer as ArrayBuffer, value.byteOffset, value.byteLength);
-      return addBytes(name, bytes, value.byteLength / arrayTypes[name].BYTES_PER_ELEMENT);
+      return addBytes(name, bytes, length);
     }
     if (value instanceof JsonText) return addBytes('json', value.bytes, value.bytes.byteLength);
     if (value instanceof ArrayBuffer) return addBytes('ArrayBuffer', new Uint8Array(value), value.byteLength);

@@ -1,5 +1,6 @@
 import type { AiHealth } from '../ai-runtime';
 import type { RawDecodeOptions, RawDecodeSource, RawDenoiseMode, RawWbMode } from '../editor-types';
+import { createStrokeReader, editWithStrokes, packStrokes } from '../packed-strokes';
 import type { PersistedPhotoEdit } from '../photo-edit-types';
 import type { RenderRequest } from '../portrait-geometry-protocol';
 import type {
@@ -10,6 +11,10 @@ import type {
 } from '../preview-session-types';
 import type { ProcessParams } from '../process-params';
 import { optional, request } from './entry';
+
+// Frames follow each other with the same strokes; a file's steps hold many states of them.
+const readRenderStrokes = createStrokeReader();
+const readEditStrokes = createStrokeReader();
 
 export const editorSession = {
   defaultParams: request<ProcessParams>()(() => []),
@@ -50,10 +55,10 @@ export const editorSession = {
     (mode: RawDenoiseMode, longEdge: number, previewSessionId?: string) => [mode, longEdge, previewSessionId],
   ),
 
-  renderPreview: request<SentPreviewFrame>()((params: ProcessParams, renderRequest?: RenderRequest) => [
-    params,
-    renderRequest,
-  ]),
+  renderPreview: request<SentPreviewFrame>()(
+    (params: ProcessParams, renderRequest?: RenderRequest) => [packStrokes(params), renderRequest],
+    (params, renderRequest) => [readRenderStrokes(params), renderRequest],
+  ),
   renderOriginalPreview: request<PreviewFrame>()(() => []),
   releaseHighResPreviewCaches: optional(request<ReleasedPreviewCaches>()(() => [])),
 
@@ -62,7 +67,10 @@ export const editorSession = {
     photoId,
     sourcePath,
   ]),
-  writePhotoEdit: request<void>()((photoId: string, edit: PersistedPhotoEdit) => [photoId, edit]),
+  writePhotoEdit: request<void>()(
+    (photoId: string, edit: PersistedPhotoEdit) => [photoId, editWithStrokes(edit, packStrokes)],
+    (photoId, edit) => [photoId, editWithStrokes(edit, readEditStrokes)],
+  ),
   deletePhotoEdit: optional(request<void>()((photoId: string) => [photoId])),
   clearPhotoSoftwareCache: optional(
     request<void>()((photoId: string, sourcePath?: string) => [photoId, sourcePath]),

@@ -9,6 +9,8 @@ export interface RequestEntry<
   kind: 'request';
   /** Turns the member's arguments into those that the handler receives. */
   pack: (...args: Args) => Wire;
+  /** Undoes, before the handler gets them, what has only made them shorter for the way. */
+  unpack?(...wire: Wire): Wire;
   /** Never set: carries the answer's type. */
   result?: Result;
   channel?: string;
@@ -32,7 +34,8 @@ export interface LocalEntry<Call = unknown> {
 export function request<Result>() {
   return <Args extends unknown[], Wire extends unknown[] | []>(
     pack: (...args: Args) => [...Wire],
-  ): RequestEntry<Args, Wire, Result> => ({ kind: 'request', pack });
+    unpack?: (...wire: Wire) => [...Wire],
+  ): RequestEntry<Args, Wire, Result> => ({ kind: 'request', pack, ...(unpack && { unpack }) });
 }
 
 /** `push<Payload>()('editor:exportProgress')` */

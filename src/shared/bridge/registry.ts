@@ -17,10 +17,8 @@ export interface BridgeRegistry {
 type Handler = (...args: unknown[]) => unknown;
 
 export function createBridgeRegistry(): BridgeRegistry {
-  const known = new Set(
-    channelEntries()
-      .filter(({ entry }) => entry.kind === 'request')
-      .map(({ channel }) => channel),
+  const known = new Map(
+    channelEntries().flatMap(({ channel, entry }) => (entry.kind === 'request' ? [[channel, entry]] : [])),
   );
   const handlers = new Map<string, Handler>();
   const pushListeners = new Set<(channel: string, payload: unknown) => void>();
@@ -44,7 +42,7 @@ export function createBridgeRegistry(): BridgeRegistry {
     async answer(channel, args) {
       const handler = handlers.get(channel);
       if (!handler) throw new Error(`"${channel}" is not available in this version`);
-      return handler(...args);
+      return handler(...(known.get(channel)?.unpack?.(...args) ?? args));
     },
     receiveReply(channel, payload) {
       if (channel === 'culling:eyeBlinkResult') {

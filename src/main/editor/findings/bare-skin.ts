@@ -1,3 +1,4 @@
+import { refineMask } from '#pellux-native';
 import type { FaceBox } from '#shared/face-box';
 import type { FaceGeom } from '#shared/face-geom';
 import type { SkinAlphaGridLike } from '#shared/matte-types';
@@ -6,6 +7,7 @@ import { buildFacialFeatureMask, hasMesh } from '../face-fix';
 import { skinRetouchOnnxPath } from '../skin-retouch-model';
 import { boxesWithoutMesh, featuresOfBox, keepOff, outlinedFeatures } from './face-features';
 import type { Finder } from './finders';
+import { fitFrame } from './frames';
 
 /** The grid without the features of all faces, those in profile too. */
 export function withoutFeatures(
@@ -21,11 +23,16 @@ export function withoutFeatures(
   return { data: bare.map((kept, cell) => kept * data[cell]), ...size };
 }
 
+/** Fine enough for a collar, a strand of hair or the edge of a lip. */
+const LONG_EDGE = 1024;
+
 export const bareSkin: Finder<'bareSkin'> = {
   from: ['skin', 'faces', 'faceBoxes'],
-  async find(_photo, { skin, faces, faceBoxes }) {
+  async find(photo, { skin, faces, faceBoxes }) {
     if (skin === undefined) throw new Error('skin is not known');
-    return skin && withoutFeatures(skin, faces ?? [], faceBoxes ?? []);
+    if (!skin) return null;
+    const { rgb, width, height } = await fitFrame(photo, LONG_EDGE);
+    return refineMask(rgb, width, height, withoutFeatures(skin, faces ?? [], faceBoxes ?? []));
   },
 };
 

@@ -2,11 +2,12 @@ import type { Rotation } from '#shared/editor-types';
 import type { FindingKinds, FindingName, Findings } from '#shared/findings';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { SETTLE_PREVIEW_LONG_EDGE } from '#shared/preview-quality';
-import { backdrop } from './backdrop';
+import { backdrop, personBorder, skyBorder } from './backdrop';
 import { bareSkin, skinRetouch } from './bare-skin';
 import { darkCircles, neckLines, shine } from './face-light';
 import { clothFolds, clothing, faceBoxes, faceGroups, parts, person, skin } from './people';
 import { sky } from './sky';
+import { things } from './things';
 
 /** So that a file's findings are those of the screen: never is a finder shown more of a photo. */
 export const FINDING_LONG_EDGE = SETTLE_PREVIEW_LONG_EDGE;
@@ -43,5 +44,8 @@ export const finders: { [Name in FindingName]?: Finder<Name> } = {
   clothing,
   clothFolds,
   sky,
+  things,
   backdrop,
+  personBorder,
+  skyBorder,
 };

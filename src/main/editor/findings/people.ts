@@ -1,16 +1,18 @@
 import { findClothFolds, type ClothPatch } from '#pellux-native';
-import { turnToUpright } from '#shared/face-box';
+import type { Rotation } from '#shared/editor-types';
+import { turnBoxBack, turnToUpright } from '#shared/face-box';
 import type { Findings } from '#shared/findings';
 import type { PersonParts } from '#shared/matte-types';
 import { runModelTask } from '../../ai/model-process';
 import { foldPatches, maskOfScope } from '../clothing-beautify';
 import { computeClothingMatteFallback, divideGarments } from '../clothing-matting-engine';
 import { hairMattingOnnxPath } from '../hair-matting';
-import { INFER_MAX_EDGE } from '../hair-matting-engine';
+import { GROUP_LONG_EDGE, INFER_MAX_EDGE } from '../hair-matting-engine';
 import { hipLineOf } from '../hip-line';
 import { YUNET_CANVAS, yunetPath } from '../yunet-face-detector';
 import type { Finder } from './finders';
 import { fitFrame, turnFrame, turnPlaneBack } from './frames';
+import { viewsOfGroup } from './group-views';
 import { SKIN_LONG_EDGE } from './skin-grid';
 
 /** Far beyond what a run takes on a busy machine. */
@@ -41,11 +43,16 @@ export const parts: Finder<'parts'> = {
   async find(photo, { faceBoxes }, signal) {
     // The model has learnt from people who stand: in a photo on its side it sees few.
     const turn = turnToUpright(faceBoxes ?? [], photo.width / photo.height);
-    const { rgb, width, height } = await turnFrame(await fitFrame(photo, INFER_MAX_EDGE), turn);
-    const found = await runModelTask('computePersonParts', [hairMattingOnnxPath(), rgb, width, height], {
-      signal,
-      timeoutMs: TIMEOUT_MS,
-    });
+    const { rgb, width, height } = await turnFrame(photo, turn);
+    const faces = (faceBoxes ?? []).map((box) => turnBoxBack(box, ((360 - turn) % 360) as Rotation));
+    const views = viewsOfGroup(faces, { width, height });
+    const edge = views.length > 0 ? GROUP_LONG_EDGE : INFER_MAX_EDGE;
+    const frame = await fitFrame({ rgb, width, height }, edge);
+    const found = await runModelTask(
+      'computePartsOfGroup',
+      [hairMattingOnnxPath(), frame.rgb, frame.width, frame.height, views],
+      { signal, timeoutMs: TIMEOUT_MS },
+    );
     if (!faceBoxes?.length && !showsHead(found)) return null;
     const planes = Object.entries(found).map(([name, plane]) => [name, turnPlaneBack(plane, turn)]);
     return Object.fromEntries(planes) as PersonParts;

@@ -58,7 +58,7 @@ export async function planFileView(
     geometry,
     displayedWidth: width,
     displayedHeight: height,
-    halo: plan.halo,
+    halo: plan.surroundings.halo,
     maskRevision,
     bindRevision: bindRevision + (await editRevision(edit.params, context)),
   });

@@ -1,14 +1,13 @@
+import { compose, scaling } from '#shared/affine-map';
+import { UNIT } from '#shared/displayed-frame';
 import type { Findings } from '#shared/findings';
 import type { InspectTileCache } from '#shared/preview-inspect-render';
-import {
-  copyRect,
-  expandRectWithHalo,
-  type InspectTile,
-  type PixelRect,
-} from '#shared/preview-inspect-tiles';
+import { copyRect, type InspectTile, type PixelRect } from '#shared/preview-inspect-tiles';
 import type { ProcessParams } from '#shared/process-params';
+import type { Size } from '#shared/rect';
 import { buildReshapeEngineBinding } from '#shared/reshape-engine';
 import { applyEdit, reachOfEdit } from '../stages/apply-edit';
+import { bendingReach, withSurroundings } from '../stages/bending';
 import { AS_FOUND } from '../stages/carry';
 import type { RenderContext } from '../stages/stage';
 import { placementIn, type FramedSource } from './framed-source';
@@ -31,11 +30,26 @@ export const contextIn = (
   reshapeEngine: buildReshapeEngineBinding(params),
 });
 
-const wholeOf = ({ width, height }: FramedSource): PixelRect => ({ x: 0, y: 0, width, height });
+const wholeOf = ({ width, height }: Size): PixelRect => ({ x: 0, y: 0, width, height });
 
-/** How many pixels each piece needs around it; `Infinity` when only the whole frame can be graded. */
-export const haloOf = (source: FramedSource, edit: TileEdit): number =>
-  reachOfEdit(edit.params, contextIn(source, edit, wholeOf(source)));
+/** What a piece needs around it. */
+export interface Surroundings {
+  /** In pixels; `Infinity` when only the whole frame can be graded. */
+  halo: number;
+  /** How far there is anything: what bends the picture also looks beyond the crop's edge. */
+  ground: PixelRect;
+}
+
+export function surroundingsOf(source: FramedSource, edit: TileEdit): Surroundings {
+  const context = contextIn(source, edit, wholeOf(source));
+  const halo = reachOfEdit(edit.params, context);
+  const reach = bendingReach(edit.params, context);
+  const toFrame = compose(scaling(source.photo, UNIT), source.photoToFrame);
+  const frame = { frameWidth: source.width, frameHeight: source.height, toFrame };
+  const { around, placement } = withSurroundings(frame, source.photo, reach);
+  const { frameWidth: width, frameHeight: height } = placement;
+  return { halo, ground: { x: -around.x, y: -around.y, width, height } };
+}
 
 type Core = Uint8Array | Float32Array;
 
@@ -56,7 +70,7 @@ export function tileStore<Pixels extends Core>(
 interface TileWork<Pixels extends Core> {
   source: FramedSource;
   edit: TileEdit;
-  halo: number;
+  surroundings: Surroundings;
   /** By the tiles' ids. */
   cache?: TileStore<Pixels>;
   /** What becomes of a piece's pixels. */
@@ -68,30 +82,81 @@ interface TileWork<Pixels extends Core> {
   background?: boolean;
 }
 
-/** The graded pixels of each tile's core. Those that are missing are worked on together, as few pieces. */
+/** Graded pixels that lie at `placed` in the frame. Those of `rect` count: beyond it something was missing around them. */
+interface Piece<Pixels extends Core> {
+  pixels: Pixels;
+  placed: PixelRect;
+  rect: PixelRect;
+}
+
+async function gradePiece<Pixels extends Core>(
+  rect: PixelRect,
+  { source, edit, surroundings, finish, around, signal, background }: TileWork<Pixels>,
+): Promise<Piece<Pixels>> {
+  signal?.throwIfAborted();
+  const withHalo = (inner: PixelRect) => commonRect(grown(inner, surroundings.halo), surroundings.ground);
+  const read = withHalo(rect);
+  const rgb = await source.read(read, around && withHalo(around));
+  // Once the picture is bent, it ends with the frame.
+  const placed = commonRect(read, wholeOf(source));
+  const isWider = read.width > placed.width || read.height > placed.height;
+  const graded = await applyEdit({ ...read, rgb }, edit.params, {
+    ...contextIn(source, edit, read),
+    ...(isWider && { wanted: { ...placed, x: placed.x - read.x, y: placed.y - read.y } }),
+    signal,
+    background,
+  });
+  return { rect, placed, pixels: await finish(graded.rgb) };
+}
+
+const whole = <Pixels extends Core>({ core }: InspectTile, pixels: Pixels): Piece<Pixels> => ({
+  pixels,
+  placed: core,
+  rect: core,
+});
+
+/** The graded pixels of each tile. Those that are missing are worked on together, as few pieces. */
 export async function gradeTiles<Pixels extends Core>(
   tiles: readonly InspectTile[],
   work: TileWork<Pixels>,
-): Promise<Pixels[]> {
-  const { source, edit, halo, cache, finish, around, signal, background } = work;
-  const cores = new Map(tiles.map((tile) => [tile, cache?.get(tile.id)]));
-  for (const piece of piecesOf(tiles.filter((tile) => !cores.get(tile)))) {
-    const padded = expandRectWithHalo(boundsOf(piece), halo, source);
-    signal?.throwIfAborted();
-    const rgb = await source.read(padded, around && expandRectWithHalo(around, halo, source));
-    const context = { ...contextIn(source, edit, padded), signal, background };
-    const graded = await applyEdit({ ...padded, rgb }, edit.params, context);
-    const pixels = await finish(graded.rgb);
-    for (const tile of piece) {
-      const { width, height, x, y } = tile.core;
-      const core = new (pixels.constructor as new (length: number) => Pixels)(3 * width * height);
-      const part = { width, height, x: x - padded.x, y: y - padded.y };
-      copyRect({ rgb: pixels, width: padded.width }, part, { rgb: core, width }, { x: 0, y: 0 });
-      cache?.set(tile.id, core);
-      cores.set(tile, core);
+): Promise<Piece<Pixels>[]> {
+  const graded = new Map<InspectTile, Pixels>();
+  for (const missing of missingPieces(tiles, work, graded)) {
+    const piece = await gradePiece(boundsOf(missing), work);
+    for (const tile of missing) {
+      const pixels = pixelsOf(tile.core, [piece]);
+      work.cache?.set(tile.id, pixels);
+      graded.set(tile, pixels);
     }
   }
-  return tiles.map((tile) => cores.get(tile)!);
+  return tiles.map((tile) => whole(tile, graded.get(tile)!));
+}
+
+/** What the rectangle shows, as soon as can be: of the tiles that are missing, only what is seen is graded. */
+export async function gradeRect<Pixels extends Core>(
+  rect: PixelRect,
+  tiles: readonly InspectTile[],
+  work: TileWork<Pixels>,
+): Promise<Pixels> {
+  const kept = new Map<InspectTile, Pixels>();
+  const pieces: Piece<Pixels>[] = [];
+  for (const missing of missingPieces(tiles, work, kept)) {
+    pieces.push(await gradePiece(commonRect(boundsOf(missing), rect), work));
+  }
+  return pixelsOf(rect, [...pieces, ...[...kept].map(([tile, pixels]) => whole(tile, pixels))]);
+}
+
+/** Puts the tiles that are at hand into `kept`, and the others together. */
+function missingPieces<Pixels extends Core>(
+  tiles: readonly InspectTile[],
+  { cache }: TileWork<Pixels>,
+  kept: Map<InspectTile, Pixels>,
+): InspectTile[][] {
+  for (const tile of tiles) {
+    const pixels = cache?.get(tile.id);
+    if (pixels) kept.set(tile, pixels);
+  }
+  return piecesOf(tiles.filter((tile) => !kept.has(tile)));
 }
 
 export function boundsOf(tiles: readonly InspectTile[]): PixelRect {
@@ -127,28 +192,36 @@ function piecesOf(tiles: readonly InspectTile[]): InspectTile[][] {
   return pieces.map((piece) => piece.tiles);
 }
 
-/** The part of the frame that the rectangle shows, put together from the cores below it. */
-export function pixelsOf<Pixels extends Core>(
-  { width, height, x, y }: PixelRect,
-  tiles: readonly InspectTile[],
-  cores: readonly Pixels[],
-): Pixels {
-  const pixels = new (cores[0].constructor as new (length: number) => Pixels)(3 * width * height);
-  tiles.forEach(({ core }, index) => {
-    const left = Math.max(x, core.x);
-    const top = Math.max(y, core.y);
-    const part = {
-      x: left - core.x,
-      y: top - core.y,
-      width: Math.min(x + width, core.x + core.width) - left,
-      height: Math.min(y + height, core.y + core.height) - top,
-    };
+const grown = ({ x, y, width, height }: PixelRect, by: number): PixelRect => ({
+  x: x - by,
+  y: y - by,
+  width: width + 2 * by,
+  height: height + 2 * by,
+});
+
+function commonRect(a: PixelRect, b: PixelRect): PixelRect {
+  const x = Math.max(a.x, b.x);
+  const y = Math.max(a.y, b.y);
+  return {
+    x,
+    y,
+    width: Math.min(a.x + a.width, b.x + b.width) - x,
+    height: Math.min(a.y + a.height, b.y + b.height) - y,
+  };
+}
+
+/** What the rectangle shows, put together from pieces that lie below it. */
+export function pixelsOf<Pixels extends Core>(rect: PixelRect, pieces: readonly Piece<Pixels>[]): Pixels {
+  const { width, height } = rect;
+  const shown = new (pieces[0].pixels.constructor as new (length: number) => Pixels)(3 * width * height);
+  for (const { pixels, placed, rect: own } of pieces) {
+    const part = commonRect(own, rect);
     copyRect(
-      { rgb: cores[index], width: core.width },
-      part,
-      { rgb: pixels, width },
-      { x: left - x, y: top - y },
+      { rgb: pixels, width: placed.width },
+      { ...part, x: part.x - placed.x, y: part.y - placed.y },
+      { rgb: shown, width },
+      { x: part.x - rect.x, y: part.y - rect.y },
     );
-  });
-  return pixels;
+  }
+  return shown;
 }

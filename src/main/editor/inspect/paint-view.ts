@@ -5,15 +5,19 @@ import { neighborsOf } from '#shared/preview-inspect-render';
 import {
   DEFAULT_INSPECT_TILE_SIZE,
   visibleInspectTiles,
+  type InspectTile,
   type PixelRect,
 } from '#shared/preview-inspect-tiles';
 import { STALE_RENDER_REQUEST } from '#shared/preview-session-types';
 import type { Rect, Size } from '#shared/rect';
 import { inspectTileCache } from '../inspect-tile-cache';
 import { planFileView, type FileView } from './file-view';
-import { boundsOf, gradeTiles, pixelsOf, tileStore } from './grade-tiles';
+import { boundsOf, gradeRect, gradeTiles, tileStore } from './grade-tiles';
 import { readSourceRegion } from './source-regions';
 import type { InspectRefusal } from './tile-plan';
+
+/** Around a larger view, it would take longer to read the neighbours than to make them when they are wanted. */
+const MAX_READ_PIXELS = 8_000_000;
 
 /** For what the page has asked for last: all else is of no use any more. */
 let newest = new AbortController();
@@ -46,18 +50,19 @@ export async function paintView(
   const grid = { imageWidth: source.width, imageHeight: source.height, tileSize: DEFAULT_INSPECT_TILE_SIZE };
   const tiles = visibleInspectTiles({ ...grid, viewport: shown });
   const neighbors = neighborsOf(tiles, source);
+  const wide = boundsOf([...tiles, ...neighbors]);
+  const isClose = wide.width * wide.height <= MAX_READ_PIXELS;
   const work = {
     source,
     edit: known.edit,
-    halo: view.halo,
+    surroundings: view.surroundings,
     cache: tileStore<Uint8Array>(inspectTileCache(), `bytes ${view.revision}`),
     finish: (rgb: Float32Array) =>
       quantizeRgba(rgb, new Uint8Array(newFrame(Math.ceil(rgb.length / 4)).buffer, 0, rgb.length)),
-    around: boundsOf([...tiles, ...neighbors]),
+    around: isClose ? wide : boundsOf(tiles),
     signal,
   };
-  const cores = await gradeTiles(tiles, work);
-  const rgb = pixelsOf(shown, tiles, cores);
+  const rgb = await gradeRect(shown, tiles, work);
   const onScreen = (pixels: number, perPreviewPixel: number) =>
     clamp(Math.round((pixels / perPreviewPixel) * screenScale), 1, pixels);
   const width = onScreen(shown.width, scale.x);
@@ -65,8 +70,8 @@ export async function paintView(
   const shrunk = await shrinkPicture(rgb, shown.width, shown.height, width, height);
   const rgba = await quantizeRgba(shrunk, new Uint8ClampedArray(newFrame(width * height).buffer));
   signal.throwIfAborted();
-  // Whoever moves on then finds the next ones at hand.
-  setImmediate(() => gradeTiles(neighbors, { ...work, background: true }).catch(() => {}));
+  const soonWanted = isClose ? [...tiles, ...neighbors] : tiles;
+  setImmediate(() => gradeAhead(soonWanted, { ...work, background: true }).catch(() => {}));
   const previewViewport = {
     x: shown.x / scale.x,
     y: shown.y / scale.y,
@@ -74,6 +79,15 @@ export async function paintView(
     height: shown.height / scale.y,
   };
   return { ok: true, rgba, width, height, previewViewport };
+}
+
+/** Row by row, so that it ends soon when something else is wanted. */
+async function gradeAhead(tiles: readonly InspectTile[], work: Parameters<typeof gradeTiles>[1]) {
+  const rows = [...new Set(tiles.map(({ ty }) => ty))].sort((a, b) => a - b);
+  for (const row of rows) {
+    const inRow = tiles.filter(({ ty }) => ty === row).sort((a, b) => a.tx - b.tx);
+    await gradeTiles(inRow, work);
+  }
 }
 
 /** A little more than the view, whose edges lie between pixels. */

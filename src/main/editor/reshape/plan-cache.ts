@@ -31,6 +31,5 @@ export function rememberPlans(make: (request: PlanRequest) => Promise<readonly W
       if (plans.size > MAX_PLANS) plans.delete(plans.keys().next().value!);
       return plan;
     },
-    forget: () => plans.clear(),
   };
 }

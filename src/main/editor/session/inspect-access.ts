@@ -1,4 +1,5 @@
 import type { InspectGlobalMasks } from '#shared/inspect-global-masks';
+import { knownSelections } from '../findings/things';
 import { identityOf } from './identity';
 import { activeSession, type Session } from './state';
 
@@ -20,9 +21,10 @@ export const inspectPhotoForSource = (sourcePath: string) =>
 /** The revision changes with every mask. */
 export const inspectGlobalMasksForSource = (sourcePath: string) =>
   ofPhoto(sourcePath, ({ findings }): InspectGlobalMasks & { revision: string } => {
-    const { person = null, sky = null, skin = null } = findings.known;
-    const revision = [person, sky, skin].map(identityOf).join(' ');
-    return { personMask: person, skyMatte: sky, skinAlpha: skin, revision };
+    const { person = null, sky = null, skin = null, things } = findings.known;
+    const artifacts = knownSelections(things);
+    const revision = [person, sky, skin, ...Object.values(artifacts)].map(identityOf).join(' ');
+    return { personMask: person, skyMatte: sky, skinAlpha: skin, artifacts, revision };
   });
 
 export const inspectReshapeFacesForSource = (sourcePath: string) =>

@@ -2,17 +2,23 @@ import {
   extractLocalAdjustments,
   type LocalAdjustmentLayer,
   type LocalMaskProviderId,
+  type SamPoint,
 } from '#shared/local-adjustment';
 import { findingsForMasks } from '#shared/local-mask-needs';
 import type { MaskPreviewResult, SessionPixelSample } from '#shared/local-mask-types';
 import { errorMessage } from '#shared/error-message';
+import { isPreviewSessionMatch } from '#shared/portrait-geometry-protocol';
+import { SESSION_MISMATCH } from '#shared/preview-session-types';
 import { computeDragProxySize } from '../drag-proxy';
-import { resolveProviderMask } from '../local-mask';
+import { selectThing } from '../findings/things';
+import { resampleMask, resolveProviderMask } from '../local-mask';
 import { buildManualMask, sampleImageAtNorm } from '../manual-masks';
 import { localMaskSources } from '../mask-context-builder';
+import { mobileSamDecoderOnnxPath, mobileSamEncoderOnnxPath } from '../mobile-sam';
+import { mobileSamModelsPresent } from '../mobile-sam-engine';
 import { AS_FOUND } from '../stages/carry';
 import { ensureFindings } from './mattes';
-import { sessionFor, type Session } from './state';
+import { getPreviewSessionId, sessionFor, type Session } from './state';
 
 // What the page asks about the masks of local layers, all on the picture that the layers work on.
 
@@ -62,6 +68,27 @@ async function answerMask(
   } catch (error) {
     return { status: 'error', error: errorMessage(error) };
   }
+}
+
+export const samModelsAvailable = () =>
+  mobileSamModelsPresent(mobileSamEncoderOnnxPath(), mobileSamDecoderOnnxPath());
+
+/** What the points of a pick in progress select. */
+export async function samDecodePreview(
+  points: readonly SamPoint[],
+  maxEdge: number,
+  previewSessionId: string,
+): Promise<MaskPreviewResult> {
+  if (!isPreviewSessionMatch(previewSessionId, getPreviewSessionId()))
+    return { status: 'error', error: SESSION_MISMATCH };
+  if (!samModelsAvailable()) return { status: 'unavailable' };
+  return answerMask(maxEdge, async (session, width, height) => {
+    await ensureFindings(session, 'things');
+    const { things } = session.findings.known;
+    if (!things) throw session.findings.failureOf('things') ?? new Error(SESSION_MISMATCH);
+    const plane = pictureOf(session).carry.plane(await selectThing(things, points));
+    return resampleMask(plane.data, plane.width, plane.height, width, height);
+  });
 }
 
 export function sampleSessionPixelAt(x: number, y: number): SessionPixelSample {

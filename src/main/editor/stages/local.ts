@@ -4,8 +4,12 @@ import {
   type LocalAdjustmentLayer,
   type LocalGradeParams,
 } from '#shared/local-adjustment';
+import type { Size } from '#shared/rect';
 import { findingsForMasks } from '#shared/local-mask-needs';
-import { applyLocalAdjustments } from '../local-adjust';
+import type { LocalMaskSources } from '#shared/local-mask-types';
+import { selectedThings } from '../findings/things';
+import { applyLocalAdjustments, photoSize } from '../local-adjust';
+import { radialBlurReach } from '../radial-blur';
 import { localMaskSources } from '../mask-context-builder';
 import type { Stage } from './stage';
 
@@ -18,21 +22,32 @@ const LOOKING_AROUND: readonly (keyof LocalGradeParams)[] = [
   'dehaze',
 ];
 
-const layerReach = ({ params }: LocalAdjustmentLayer): number =>
-  LOOKING_AROUND.some((key) => params[key] !== 0) ? 32 : 0;
+function layerReach(layer: LocalAdjustmentLayer, frame: Size): number {
+  const { params, radialBlurAmount, radialBlurMode } = layer;
+  const streak = radialBlurReach(radialBlurAmount, radialBlurMode, Math.hypot(frame.width, frame.height));
+  return streak + (LOOKING_AROUND.some((key) => params[key] !== 0) ? 32 : 0);
+}
 
 /** Not that the photo is without it, which has been looked for. */
-const lacksSource = (layer: LocalAdjustmentLayer, findings: Findings) =>
-  findingsForMasks([layer]).some((name) => findings[name] === undefined);
+const lacksSource = (layer: LocalAdjustmentLayer, findings: Findings, { artifacts }: LocalMaskSources) =>
+  findingsForMasks([layer]).some((name) => findings[name] === undefined) ||
+  (layer.samPoints !== undefined && !artifacts?.[layer.maskArtifactId!]);
 
 export const localStage: Stage = {
-  reach: (params) => workingLocalLayers(params).reduce((sum, layer) => sum + layerReach(layer), 0),
+  reach(params, { placement, photoToBuffer }) {
+    const frame = placement
+      ? { width: placement.frameWidth, height: placement.frameHeight }
+      : photoSize(photoToBuffer);
+    return workingLocalLayers(params).reduce((sum, layer) => sum + layerReach(layer, frame), 0);
+  },
   async run({ rgb, width, height }, params, context) {
     const { findings, carry, photoToBuffer, placement, signal, background, takeSpare, giveBack } = context;
     const layers = workingLocalLayers(params);
+    const selections = findings.things ? await selectedThings(findings.things, layers) : {};
+    const masks = localMaskSources(findings, carry, selections);
     const adjusted = await applyLocalAdjustments(rgb, width, height, {
       layers,
-      masks: localMaskSources(findings, carry),
+      masks,
       photoToBuffer,
       placement,
       signal,
@@ -41,7 +56,7 @@ export const localStage: Stage = {
       giveBack,
     });
     const lacked = layers
-      .filter((layer) => lacksSource(layer, findings))
+      .filter((layer) => lacksSource(layer, findings, masks))
       .map(({ name }) => `局部调整「${name}」未生效：遮罩不可用`);
     return { rgb: adjusted, ...(lacked.length > 0 && { lacked }) };
   },

@@ -13,14 +13,11 @@ import {
 } from '../face-reshape-worker-host';
 import { reshapeGridSizeForLod, reshapePreviewLodForPreviewPass } from '../reshape/level-of-detail';
 import type { PlanRequest } from '../reshape/plan';
-import type { RenderContext, Stage, StageFrame } from './stage';
+import { INTERPOLATION, photoIn, type RenderContext, type Stage, type StageFrame } from './stage';
 import { bendFrame, warpOf } from './warp-fields';
 
 /** No place is moved farther than this share of its face's width. */
 const FARTHEST = 0.16;
-/** The engine reads four pixels in a row for one between them. */
-const INTERPOLATION = 2;
-
 export const reshapeStage: Stage = {
   bends: true,
   reach(_params, { findings, photoToBuffer }) {
@@ -71,12 +68,6 @@ function reshapeApart(
   const sliders = extractFaceReshapeParams(params);
   return applyFaceReshapeOffMain(rgb, width, height, faces, sliders, undefined, options);
 }
-
-/** The whole photo's size in the buffer's pixels. */
-const photoIn = ({ a, b, c, d }: RenderContext['photoToBuffer']) => ({
-  width: Math.hypot(a, b),
-  height: Math.hypot(c, d),
-});
 
 function planRequest(
   faces: readonly FaceGeom[],

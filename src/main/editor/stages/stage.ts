@@ -75,6 +75,15 @@ export interface Stage {
   run(frame: StageFrame, params: Partial<ProcessParams>, context: RenderContext): Promise<StageResult>;
 }
 
+/** The whole photo's size in the buffer's pixels. */
+export const photoIn = ({ a, b, c, d }: RenderContext['photoToBuffer']): Size => ({
+  width: Math.hypot(a, b),
+  height: Math.hypot(c, d),
+});
+
+/** The engine reads four pixels in a row for one between them. */
+export const INTERPOLATION = 2;
+
 /** For an operation on each pixel by itself: it writes over the stage's own frame, or else into memory at hand. */
 export const inPlace = (
   { rgb, owned }: StageFrame,

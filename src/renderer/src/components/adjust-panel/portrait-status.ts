@@ -17,3 +17,10 @@ export function faceStatus(editor: Editor): string | null {
   if (faceGeomsStatus === 'empty') return '未在照片中检测到人脸，修瑕暂不生效。';
   return faceGeomsStatus === 'error' ? failed('人脸检测失败', faceGeomsError) : skinStatus(editor);
 }
+
+/** Of the one person that the body tools change. */
+export function bodyStatus({ bodyPoseStatus, bodyPoseError }: Editor): string | null {
+  if (bodyPoseStatus === 'running') return '正在检测人体姿态…';
+  if (bodyPoseStatus === 'empty') return '未在照片中检测到单人姿态（或检测到多人），瘦身暂不生效。';
+  return bodyPoseStatus === 'error' ? failed('人体姿态检测失败', bodyPoseError) : null;
+}

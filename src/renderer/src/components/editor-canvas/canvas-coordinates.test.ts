@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { defaultGeometry, type EditGeometry } from '#shared/editor-types';
-import { canvasEventToNorm, pictureRectOnFrame } from './canvas-coordinates';
+import { bendMask } from './bent-mask';
+import { canvasEventToNorm, pictureRectOnFrame, pictureToShown } from './canvas-coordinates';
 
 const view = (geometry: Partial<EditGeometry>) => ({
   picture: { width: 1200, height: 800 },
@@ -23,4 +24,29 @@ test('a pointer finds the point of the picture that the frame shows there', () =
 
   const right = { x: 0.5, y: 0.25, width: 0.25, height: 0.5 };
   expect(pictureRectOnFrame(view({ crop }), right)).toEqual({ x: 0, y: 0.25, width: 0.5, height: 0.5 });
+});
+
+test('on a photo with its lens corrected, pointer, guides and tint mean the same place', () => {
+  const turned = { rotation: 90, crop: { x: 0.1, y: 0.2, width: 0.7, height: 0.6 } } as const;
+  const bent = { ...view(turned), lens: 0.8 };
+  const size = { width: 560, height: 720 };
+  const corner = canvasEventToNorm({ clientX: 10, clientY: 10 }, { x: 0, y: 0, ...size }, bent)!;
+  const straight = canvasEventToNorm({ clientX: 10, clientY: 10 }, { x: 0, y: 0, ...size }, view(turned))!;
+  expect(Math.hypot(corner.x - straight.x, corner.y - straight.y)).toBeGreaterThan(0.02);
+  const back = pictureToShown(bent, size)(corner);
+  expect([back.x, back.y]).toEqual([expect.closeTo(10, 2), expect.closeTo(10, 2)]);
+
+  const cells = { width: 300, height: 200 };
+  const { cellAt, shownPart } = bendMask(bent, cells);
+  const cell = ({ x, y }: { x: number; y: number }) => [
+    Math.floor(x * cells.width),
+    Math.floor(y * cells.height),
+  ];
+  const [x, y] = cell(straight);
+  const [fromX, fromY] = cell(corner);
+  const found = cellAt[y * cells.width + x];
+  expect(Math.abs((found % cells.width) - fromX)).toBeLessThanOrEqual(1);
+  expect(Math.abs(Math.floor(found / cells.width) - fromY)).toBeLessThanOrEqual(1);
+  const part = shownPart({ x: fromX, y: fromY, width: 1, height: 1 });
+  expect([x >= part.x, y >= part.y, x < part.x + part.width, y < part.y + part.height]).not.toContain(false);
 });

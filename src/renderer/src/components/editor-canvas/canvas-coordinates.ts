@@ -1,5 +1,6 @@
 import { invert, mapPoint, mapRect } from '#shared/affine-map';
 import { displayedFrame, pictureToFrame, UNIT } from '#shared/displayed-frame';
+import { mapLensDestToSource } from '#shared/inspect-lens-coords';
 import type { Point, Rect, Size } from '#shared/rect';
 import { clampUnit } from '../../lib/compare-viewport';
 import type { FrameView } from './frame-view';
@@ -9,21 +10,51 @@ export function pictureRectOnFrame({ picture, geometry }: FrameView, rect: Rect)
   return mapRect(pictureToFrame(displayedFrame(picture, geometry), UNIT, UNIT), rect);
 }
 
+type PlaceMap = (place: Point) => Point;
+
+/** From the frame, of that size on screen, to the fractions of the picture that it shows there. */
+export function frameToPicture({ picture, geometry, lens }: FrameView, shown: Size): PlaceMap {
+  const frame = displayedFrame(picture, geometry);
+  const toPicture = invert(pictureToFrame(frame, UNIT, shown));
+  if (!lens) return (place) => mapPoint(toPicture, place);
+  const [across, down] = [shown.width / frame.width, shown.height / frame.height];
+  return ({ x, y }) => {
+    // Pixels have their centres at whole numbers there.
+    const from = mapLensDestToSource(x / across - 0.5, y / down - 0.5, frame.width, frame.height, lens);
+    return mapPoint(toPicture, { x: (from.x + 0.5) * across, y: (from.y + 0.5) * down });
+  };
+}
+
+/** The bend is slight: each step comes some ten times closer. */
+const LENS_STEPS = 8;
+
+/** The way back. */
+export function pictureToShown(view: FrameView, shown: Size): PlaceMap {
+  const toFrame = pictureToFrame(displayedFrame(view.picture, view.geometry), UNIT, shown);
+  if (!view.lens) return (point) => mapPoint(toFrame, point);
+  const back = frameToPicture(view, shown);
+  return (point) => {
+    const target = mapPoint(toFrame, point);
+    const place = { ...target };
+    for (let step = 0; step < LENS_STEPS; step++) {
+      const { x, y } = mapPoint(toFrame, back(place));
+      place.x += target.x - x;
+      place.y += target.y - y;
+    }
+    return place;
+  };
+}
+
 /** The point of the picture, in its fractions, that the canvas shows under the pointer. */
 export function canvasEventToNorm(
   { clientX, clientY }: { clientX: number; clientY: number },
   canvasBox: Rect,
-  { picture, geometry }: FrameView,
+  view: FrameView,
 ): Point | null {
   if (canvasBox.width <= 0 || canvasBox.height <= 0) return null;
-  const toPicture = invert(pictureToFrame(displayedFrame(picture, geometry), UNIT, canvasBox));
-  const { x, y } = mapPoint(toPicture, { x: clientX - canvasBox.x, y: clientY - canvasBox.y });
+  const place = { x: clientX - canvasBox.x, y: clientY - canvasBox.y };
+  const { x, y } = frameToPicture(view, canvasBox)(place);
   return { x: clampUnit(x), y: clampUnit(y) };
-}
-
-/** Where the canvas, of that size on screen, shows a point of the picture. */
-export function pointOnFrame({ picture, geometry }: FrameView, shown: Size, point: Point): Point {
-  return mapPoint(pictureToFrame(displayedFrame(picture, geometry), UNIT, shown), point);
 }
 
 /** The length on screen of the whole picture's shorter edge, whatever part of it is shown. */

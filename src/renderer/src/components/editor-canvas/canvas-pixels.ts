@@ -16,13 +16,14 @@ const TINTS = Uint32Array.from(
   (_, value) => (TINT.blue << 16) | (TINT.green << 8) | TINT.red | (Math.round(value * TINT.opacity) << 24),
 );
 
-/** The tint of a part of the mask. */
-export function tintImage({ width, pixels }: LocalMaskOverlay, part: Rect): ImageData {
+/** The tint of a part of the mask. `cellAt` tells which cell shows in each place, when those are others. */
+export function tintImage({ width, pixels }: LocalMaskOverlay, part: Rect, cellAt?: Int32Array): ImageData {
   const image = new ImageData(part.width, part.height);
   const rgba = new Uint32Array(image.data.buffer);
   for (let row = 0, at = 0; row < part.height; row++) {
     const start = (part.y + row) * width + part.x;
-    for (let column = 0; column < part.width; column++) rgba[at++] = TINTS[pixels[start + column]]!;
+    for (let column = 0; column < part.width; column++)
+      rgba[at++] = TINTS[pixels[cellAt ? cellAt[start + column] : start + column]];
   }
   return image;
 }

@@ -7,6 +7,8 @@ export interface FrameView {
   picture: Size;
   /** The crop only when it is to be cut. */
   geometry: EditGeometry;
+  /** How far the edit's lens correction has bent the frame, -1..1. */
+  lens?: number;
 }
 
 /** Puts an image of the whole picture, whatever its size, where the frame on screen shows it. */

@@ -47,7 +47,8 @@ export function useShownFrame() {
       if (last && last.image === image && last.photoId !== photoId) return;
       const picture =
         width > 0 && height > 0 ? { width, height } : { width: image.width, height: image.height };
-      shown.value = { photoId, image, picture, geometry: frameGeometry };
+      const lens = editor.params?.lensDistortion ?? 0;
+      shown.value = { photoId, image, picture, geometry: frameGeometry, lens };
     },
     { immediate: true },
   );

@@ -54,6 +54,12 @@ function newestStepsThatFit(history: readonly GradeSnapshot[]): GradeSnapshot[] 
   return steps.slice(firstThatFits + 1);
 }
 
+/** Such as a layer or a stroke. A list of plain points is written out at once. */
+const holdsRecords = (value: unknown) =>
+  typeof value === 'object' &&
+  value !== null &&
+  Object.values(value).some((part) => typeof part === 'object' && part !== null);
+
 const knownBytes = new WeakMap<object, number>();
 const encoder = new TextEncoder();
 
@@ -62,9 +68,11 @@ function jsonBytes(value: unknown): number {
   if (typeof value !== 'object' || value === null) return JSON.stringify(value)?.length ?? 0;
   const known = knownBytes.get(value);
   if (known !== undefined) return known;
-  const bytes = Array.isArray(value)
-    ? encoder.encode(JSON.stringify(value)).length
-    : Object.entries(value).reduce((sum, [key, field]) => sum + key.length + 4 + jsonBytes(field), 2);
+  const bytes = !Array.isArray(value)
+    ? Object.entries(value).reduce((sum, [key, field]) => sum + key.length + 4 + jsonBytes(field), 2)
+    : value.some(holdsRecords)
+      ? value.reduce<number>((sum, item) => sum + 1 + jsonBytes(item), 2)
+      : encoder.encode(JSON.stringify(value)).length;
   knownBytes.set(value, bytes);
   return bytes;
 }

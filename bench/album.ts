@@ -1,0 +1,88 @@
+import { readdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { addAlbum } from '../src/album-service/albums';
+import { openDatabase } from '../src/album-service/database';
+import { openFiles } from '../src/album-service/files';
+import { addOriginal } from '../src/album-service/originals';
+import type { Service } from '../src/album-service/service';
+import { dragExposure } from './drag';
+import type { Benchmark } from './measure';
+import { openWindow, type Window } from './open-window';
+
+const ORIGINALS = 100;
+const ORIGINAL_BYTES = 10_000_000;
+const ROUNDS = 3;
+
+/** The real application downloads from its album service while a photo is retouched. */
+export const album: Benchmark = {
+  name: 'album',
+  title: 'Album: 100 originals of 10 MB come in',
+  async measure() {
+    const window = await openWindow();
+    try {
+      const albumId = await fillAlbum(window.dataDir);
+      const downloaded = [];
+      for (let round = 0; round < ROUNDS; round++) downloaded.push(await download(window, albumId));
+      const [drags] = await Promise.all([dragExposure(window), download(window, albumId)]);
+      return [
+        { what: 'all of them', unit: 'ms', values: downloaded, goal: { at: 'median', value: 4000 } },
+        {
+          what: 'a slider meanwhile, input to paint',
+          unit: 'ms',
+          values: drags,
+          goal: { at: 'p95', value: 20 },
+        },
+      ];
+    } finally {
+      await window.close();
+    }
+  },
+};
+
+/** As guests would, beside the running service. */
+async function fillAlbum(dataDir: string): Promise<number> {
+  const folder = join(dataDir, 'album-service');
+  const database = openDatabase(folder);
+  const service = { database, files: await openFiles(join(folder, 'files')), now: Date.now } as Service;
+  const userId = database.prepare<[], number>('SELECT id FROM users').pluck().get()!;
+  const albumId = addAlbum(service, userId, {
+    albumName: '测速',
+    activityStartTime: '',
+    activityEndTime: '',
+    enableManualRetouch: true,
+    enableAiRetouch: false,
+  });
+  const original = join(dataDir, 'original');
+  await writeFile(original, Buffer.alloc(ORIGINAL_BYTES, 'photo'));
+  for (let i = 0; i < ORIGINALS; i++) await addOriginal(service, albumId, original, `IMG_${i}.CR3`);
+  database.close();
+  return albumId;
+}
+
+/** From the switch to the last file. */
+async function download({ dataDir, evaluate }: Window, albumId: number): Promise<number> {
+  const folder = await evaluate<string>(`(async () => {
+    const { token } = JSON.parse(localStorage.getItem('orvane.auth.v1'));
+    const bound = await api.cloudLink.bindAlbum({ token, albumId: ${albumId}, albumName: '测速' });
+    await api.cloudLink.setEnabled(token, false);
+    await api.cloudLink.resetCursor();
+    return bound.data.originalsDir;
+  })()`);
+  for (const name of await readdir(folder)) await rm(join(folder, name));
+  const took = await evaluate<number>(`(async () => {
+    const { token } = JSON.parse(localStorage.getItem('orvane.auth.v1'));
+    const start = performance.now();
+    const done = new Promise((resolve) => {
+      let left = ${ORIGINALS};
+      const stop = api.cloudLink.onTransferUpdated(({ status }) => {
+        if (status === 'success' && --left === 0) resolve(stop());
+      });
+    });
+    await api.cloudLink.setEnabled(token, true);
+    await done;
+    return performance.now() - start;
+  })()`);
+  const names = await readdir(folder);
+  if (names.length !== ORIGINALS) throw new Error(`${names.length} files came to ${dataDir}`);
+  return took;
+}

@@ -1,0 +1,113 @@
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { ProcessParams } from '#shared/process-params';
+import { neededFindings } from '#shared/stages';
+import { openFindings } from '../src/main/editor/findings/photo-findings';
+import { applyEdit } from '../src/main/editor/stages/apply-edit';
+import { faceMesh } from '../tests/support/face-mesh';
+import { drawPortrait } from '../tests/support/portrait';
+import type { Benchmark, Row } from './measure';
+import { openWindow } from './open-window';
+
+const SIZES = [
+  { width: 640, height: 427, runs: 100, goal: 6 },
+  { width: 1920, height: 1280, runs: 40, goal: 40 },
+  { width: 6000, height: 4000, runs: 10, goal: 400 },
+];
+const FIRST_MOVES = 8;
+
+/** Not one of them at rest. */
+const TOOLS: Partial<ProcessParams> = {
+  skinRetouchStrength: 0.5,
+  deoilStrength: 0.5,
+  darkCircleStrength: 0.5,
+  neckSmoothStrength: 0.5,
+  skinWhitenStrength: 0.5,
+  skinRosyStrength: 0.5,
+};
+
+export const beauty: Benchmark = {
+  name: 'beauty',
+  title: 'Portrait tools, with all that they look for at hand',
+  measure: async () => [...(await inFrames()), await firstMoves()],
+};
+
+/** How much longer an edit takes with all of them, measured in turn. */
+async function inFrames(): Promise<Row[]> {
+  const rows: Row[] = [];
+  for (const { width, height, runs, goal } of SIZES) {
+    const portrait = drawPortrait().resize(width, height, { fit: 'fill' }).removeAlpha();
+    const samples = new Uint8Array(await portrait.raw().toBuffer());
+    const face = faceMesh({ width, height }, { x: 0.6 * width, y: 0.42 * height, width: 0.2 * width });
+    const findings = openFindings(`portrait of ${width}`, { faces: [face] });
+    await findings.ensure(neededFindings(TOOLS), { samples, width, height });
+    const rgb = Float32Array.from(samples, (value) => value / 255);
+    const time = async (params: Partial<ProcessParams>) => {
+      const start = performance.now();
+      const { lacked } = await applyEdit({ rgb, width, height }, params, {
+        findings: findings.known,
+        takeSpare,
+      });
+      if (lacked.length > 0) throw new Error(lacked.join());
+      return performance.now() - start;
+    };
+    const spare = new Float32Array(rgb.length);
+    const takeSpare = () => spare;
+    const values: number[] = [];
+    for (let run = -3; run < runs; run++) {
+      const without = await time({ exposure: 0.2 });
+      const more = (await time({ exposure: 0.2, ...TOOLS })) - without;
+      if (run >= 0) values.push(more);
+    }
+    const what = `${width} × ${height}, more than without them`;
+    rows.push({ what, unit: 'ms', values, goal: { at: 'median', value: goal } });
+  }
+  return rows;
+}
+
+/** In the real window, on photos whose face is known, with the model loaded. */
+async function firstMoves(): Promise<Row> {
+  const window = await openWindow(async (folder) => {
+    const paths = Array.from({ length: FIRST_MOVES + 1 }, (_, index) => join(folder, `${index}.jpg`));
+    for (const [index, path] of paths.entries())
+      await drawPortrait({ x: 700 + 40 * index })
+        .resize(6000)
+        .jpeg({ quality: 92 })
+        .toFile(path);
+    return paths;
+  });
+  try {
+    await window.find('[aria-label="效果图"] canvas');
+    await window.evaluate(`(() => {
+      const { $pinia } = document.querySelector('#app').__vue_app__.config.globalProperties;
+      const [editor, library] = ['editor', 'library'].map((name) => $pinia._s.get(name));
+      const until = async (isSo) => {
+        while (!isSo()) await new Promise(requestAnimationFrame);
+      };
+      const isFound = (name) => editor[name + 'Status'] === 'ready';
+      window.moveFirst = async (index) => {
+        const photo = library.photos[index];
+        library.selectPhoto(photo.id);
+        await until(() => editor.photo?.id === photo.id && editor.status === 'ready' && !editor.photoSwitchPhase);
+        void editor.ensureSkinAlpha();
+        void editor.ensureFaceGeoms();
+        await until(() => isFound('faceGeoms') && isFound('skinAlpha'));
+        await new Promise((resolve) => setTimeout(resolve, 1500));
+        const before = editor.previewImageData;
+        const start = performance.now();
+        editor.setParam('skinRetouchStrength', 0.5);
+        editor.endInteractivePreview('keyboard');
+        await until(() => editor.previewImageData !== before);
+        return performance.now() - start;
+      };
+    })()`);
+    await window.evaluate('window.moveFirst(0)');
+    await pause(1000);
+    const values: number[] = [];
+    for (let index = 1; index <= FIRST_MOVES; index++)
+      values.push(await window.evaluate<number>(`window.moveFirst(${index})`));
+    return { what: 'first move of skin retouch', unit: 'ms', values, goal: { at: 'median', value: 300 } };
+  } finally {
+    await window.close();
+  }
+}

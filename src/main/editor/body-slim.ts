@@ -1,0 +1,364 @@
+import { warpFrame, type WarpField } from '#pellux-native';
+import type { BodyPoseGeom } from '#shared/body-pose';
+import { clamp } from '#shared/clamp';
+import { planeValueAt } from '#shared/plane-value';
+import {
+  extractBodySlimParams,
+  isBodySlimIdentity,
+  type BodySlimProcessParams,
+} from '#shared/process-params';
+import type { Point, Rect, Size } from '#shared/rect';
+import { smoothstep } from '#shared/skin-color-voter';
+
+/** Bends a whole photo at once. */
+export function applyBodySlim(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  pose: BodyPoseGeom | null,
+  params: BodySlimProcessParams,
+): Float32Array {
+  if (!pose || width <= 0 || height <= 0) return rgb;
+  const fields = bodyFields(pose, params, { width, height });
+  return fields.length > 0 ? warpFrame(rgb, width, height, fields, { atOnce: true }) : rgb;
+}
+
+const known = new WeakMap<BodyPoseGeom, { key: string; fields: readonly WarpField[] }>();
+
+/** How the sliders bend a photo with this person in it; the same fields again as long as nothing has moved. */
+export function bodyFields(
+  pose: BodyPoseGeom,
+  params: Partial<BodySlimProcessParams>,
+  photo: Size,
+): readonly WarpField[] {
+  const sliders = extractBodySlimParams(params);
+  const aspect = photo.width / photo.height;
+  const key = JSON.stringify([sliders, aspect.toFixed(2)]);
+  const last = known.get(pose);
+  if (last?.key === key) return last.fields;
+  const fields =
+    pose.maskData.length === 0 || isBodySlimIdentity(sliders) ? [] : build(pose, sliders, aspect);
+  known.set(pose, { key, fields });
+  return fields;
+}
+
+// Places are measured in heights of the photo, both ways: a body that leans has the same shape.
+
+/** How far from a place lies what shows there. */
+type Offset = (place: Point) => Point;
+
+interface Part {
+  offsetAt: Offset;
+  /** Beyond it nothing moves. */
+  within: Rect;
+}
+
+function build(pose: BodyPoseGeom, sliders: BodySlimProcessParams, aspect: number): WarpField[] {
+  const body = seeBody(pose, aspect);
+  const legs = sliders.longLeg > 0 ? legRemap(pose, body, aspect, Math.min(1, sliders.longLeg)) : null;
+  const torso = sliders.bodySlim > 0 ? slimTorso(pose, body, aspect, Math.min(1, sliders.bodySlim)) : null;
+  const limbs = slimLimbs(pose, body, aspect, sliders);
+  const parts = [...(torso ? [torso] : []), ...limbs];
+  if (parts.length === 0) return legs ? [legs.field] : [];
+
+  // From the new picture back: first the legs get their old length, then the torso its width, then the limbs theirs.
+  const offsetAt = (place: Point): Point => {
+    const from = legs ? legs.sourceOf(place) : place;
+    const wide = torso ? add(from, torso.offsetAt(from)) : from;
+    const source = limbs.reduce((sum, limb) => add(sum, limb.offsetAt(wide)), wide);
+    return { x: source.x - from.x, y: source.y - from.y };
+  };
+  const reach = legs?.longest ?? 0;
+  const slimmed = field(offsetAt, around(parts, reach), body.height, aspect);
+  return legs ? [legs.field, slimmed] : [slimmed];
+}
+
+const add = (a: Point, b: Point): Point => ({ x: a.x + b.x, y: a.y + b.y });
+
+function around(parts: readonly Part[], margin: number): Rect {
+  const left = Math.min(...parts.map(({ within }) => within.x)) - margin;
+  const top = Math.min(...parts.map(({ within }) => within.y)) - margin;
+  const right = Math.max(...parts.map(({ within }) => within.x + within.width)) + margin;
+  const bottom = Math.max(...parts.map(({ within }) => within.y + within.height)) + margin;
+  return { x: left, y: top, width: right - left, height: bottom - top };
+}
+
+/** Vertices along a body: a calf is some of them wide. */
+const VERTICES = 200;
+/** Of the way to the photo's edge: what shows there must lie within the photo. */
+const TOWARDS_EDGE = 0.6;
+
+function field(offsetAt: Offset, area: Rect, bodyHeight: number, aspect: number): WarpField {
+  const left = clamp(area.x, 0, aspect);
+  const top = clamp(area.y, 0, 1);
+  const width = Math.max(clamp(area.x + area.width, 0, aspect) - left, 1e-3);
+  const height = Math.max(clamp(area.y + area.height, 0, 1) - top, 1e-3);
+  const step = Math.max(bodyHeight / VERTICES, Math.max(width, height) / (2 * VERTICES));
+  const columns = 2 + Math.ceil(width / step);
+  const rows = 2 + Math.ceil(height / step);
+  const offsets = new Float32Array(2 * columns * rows);
+  for (let row = 0, at = 0; row < rows; row++) {
+    const y = top + (row / (rows - 1)) * height;
+    for (let column = 0; column < columns; column++, at += 2) {
+      const x = left + (column / (columns - 1)) * width;
+      const offset = offsetAt({ x, y });
+      offsets[at] = clamp(offset.x, -TOWARDS_EDGE * x, TOWARDS_EDGE * (aspect - x)) / aspect;
+      offsets[at + 1] = clamp(offset.y, -TOWARDS_EDGE * y, TOWARDS_EDGE * (1 - y));
+    }
+  }
+  const [a, d] = [((columns - 1) * aspect) / width, (rows - 1) / height];
+  const photoToGrid = { a, b: 0, c: 0, d, e: (-left / aspect) * a, f: -top * d };
+  return { photoToGrid, columns, rows, offsets };
+}
+
+const JOINTS = { shoulders: [11, 12], elbows: [13, 14], wrists: [15, 16], hips: [23, 24], knees: [25, 26], ankles: [27, 28], feet: [29, 30, 31, 32] }; // prettier-ignore
+const SEEN = 0.3;
+/** Of a body's height. */
+const TORSO = 0.29;
+
+interface Body {
+  /** Null for what the pose doesn't tell. */
+  joint(index: number): Point | null;
+  /** From the middle of the shoulders to that of the hips. */
+  spine: { from: Point; to: Point; length: number } | null;
+  height: number;
+}
+
+function seeBody({ keypoints, shoulderY, hipY }: BodyPoseGeom, aspect: number): Body {
+  const at = (index: number) => ({ x: keypoints[3 * index] * aspect, y: keypoints[3 * index + 1] });
+  const joint = (index: number) => (keypoints[3 * index + 2] > SEEN ? at(index) : null);
+  const middle = ([a, b]: readonly number[]) => ({ x: (at(a).x + at(b).x) / 2, y: (at(a).y + at(b).y) / 2 });
+  // Where the photo ends above the hips, the pose still tells where they would be.
+  const isSeen = JOINTS.shoulders.every(joint);
+  const [from, to] = [middle(JOINTS.shoulders), middle(JOINTS.hips)];
+  const length = Math.hypot(to.x - from.x, to.y - from.y);
+  const spine = isSeen && length > 0.02 ? { from, to, length } : null;
+  const height = (spine?.length ?? (hipY > shoulderY && shoulderY >= 0 ? hipY - shoulderY : TORSO)) / TORSO;
+  return { joint, spine, height };
+}
+
+/**
+ * What lies at a distance from a middle line, once the `share` of the half-width is gone. What hangs beside it, as far
+ * as `carried`, moves along unchanged; beyond it the background gives way until all lies still. Both are in half-widths.
+ */
+function squeeze(aside: number, halfWidth: number, share: number, carried = 0, still = 2): number {
+  const distance = Math.abs(aside);
+  const narrow = halfWidth * (1 - share);
+  const most = halfWidth - narrow;
+  const moved =
+    distance <= narrow
+      ? (distance * most) / narrow
+      : most * (1 - smoothstep(narrow + carried * halfWidth, still * halfWidth, distance));
+  return Math.sign(aside) * moved;
+}
+
+const MAX_SLIM_RATIO = 0.28;
+/** Of the torso's half-width: an arm that hangs beside it. */
+const ARM = 0.45;
+
+/** Along the torso, 0 at the shoulders and 1 at the hips: the waist gets slim, shoulders and legs stay. */
+const zoneFactor = (along: number) => smoothstep(0, 0.3, along) * (1 - smoothstep(0.7, 1.55, along));
+
+function slimTorso(
+  pose: BodyPoseGeom,
+  { joint, spine }: Body,
+  aspect: number,
+  strength: number,
+): Part | null {
+  const share = (along: number) => strength * MAX_SLIM_RATIO * zoneFactor(along);
+  if (!spine) return slimRows(pose, aspect, share);
+  const { from, to, length } = spine;
+  const down = { x: (to.x - from.x) / length, y: (to.y - from.y) / length };
+  const across = { x: -down.y, y: down.x };
+  const span = ([left, right]: readonly number[]) => {
+    const [a, b] = [left, right].map((index) => joint(index));
+    return a && b ? Math.hypot(a.x - b.x, a.y - b.y) / 2 : 0;
+  };
+  // Seen from the side, a body is as deep as this. The hips' joints lie well within them.
+  const deep = 0.2 * length;
+  const shoulders = Math.max(span(JOINTS.shoulders), deep);
+  const hips = Math.max(1.65 * span(JOINTS.hips), 0.9 * shoulders, deep);
+  const widest = 2 * Math.max(shoulders, hips) + 0.4 * length;
+  return {
+    offsetAt(place) {
+      const [x, y] = [place.x - from.x, place.y - from.y];
+      const along = (x * down.x + y * down.y) / length;
+      const slim = share(along);
+      if (slim === 0) return { x: 0, y: 0 };
+      const halfWidth = shoulders + (hips - shoulders) * clamp(along, 0, 1);
+      const moved = squeeze(x * across.x + y * across.y, halfWidth, slim, ARM);
+      return { x: moved * across.x, y: moved * across.y };
+    },
+    within: boxOf([from, add(to, { x: 0.55 * length * down.x, y: 0.55 * length * down.y })], widest),
+  };
+}
+
+/** Without joints, the outline of the person in each row stands for the torso. */
+function slimRows(
+  { shoulderY, hipY, maskData, maskWidth, maskHeight }: BodyPoseGeom,
+  aspect: number,
+  share: (along: number) => number,
+): Part | null {
+  if (shoulderY < 0 || hipY <= shoulderY) return null;
+  const rows = Array.from({ length: maskHeight }, (_, row) => {
+    const person = maskData.subarray(row * maskWidth, (row + 1) * maskWidth);
+    const isPerson = (value: number) => value > 0.5;
+    const [first, last] = [person.findIndex(isPerson), person.findLastIndex(isPerson)];
+    return first < 0
+      ? null
+      : { middle: ((first + last + 1) / 2 / maskWidth) * aspect, halfWidth: ((last + 1 - first) / 2 / maskWidth) * aspect }; // prettier-ignore
+  });
+  return {
+    offsetAt({ x, y }) {
+      const row = rows[clamp(Math.floor(y * maskHeight), 0, maskHeight - 1)];
+      const slim = share((y - shoulderY) / (hipY - shoulderY));
+      return { x: row && slim > 0 ? squeeze(x - row.middle, row.halfWidth, slim) : 0, y: 0 };
+    },
+    within: { x: 0, y: shoulderY, width: aspect, height: 1.55 * (hipY - shoulderY) },
+  };
+}
+
+function boxOf(places: readonly Point[], margin: number): Rect {
+  const [xs, ys] = [places.map(({ x }) => x), places.map(({ y }) => y)];
+  const [left, top] = [Math.min(...xs) - margin, Math.min(...ys) - margin];
+  return { x: left, y: top, width: Math.max(...xs) + margin - left, height: Math.max(...ys) + margin - top };
+}
+
+/** `widest` is the largest half-width as a share of the bone's length: beside the body, an arm would take it along. */
+const LIMBS = [
+  { slider: 'armSlim', from: JOINTS.shoulders, to: JOINTS.elbows, widest: 0.3 },
+  { slider: 'armSlim', from: JOINTS.elbows, to: JOINTS.wrists, widest: 0.3 },
+  { slider: 'thighSlim', from: JOINTS.hips, to: JOINTS.knees, widest: 0.26 },
+  { slider: 'calfSlim', from: JOINTS.knees, to: JOINTS.ankles, widest: 0.26 },
+] as const;
+const LIMB_SLIM = 0.2;
+/** In half-widths: what lies beside a limb is often the body. */
+const LIMB_REACH = 1.5;
+
+function slimLimbs(
+  pose: BodyPoseGeom,
+  { joint }: Body,
+  aspect: number,
+  sliders: BodySlimProcessParams,
+): Part[] {
+  return LIMBS.flatMap(({ slider, from, to, widest }) =>
+    [0, 1].flatMap((side) => {
+      const strength = Math.min(1, sliders[slider]);
+      const [start, end] = [joint(from[side]), joint(to[side])];
+      if (strength <= 0 || !start || !end) return [];
+      const length = Math.hypot(end.x - start.x, end.y - start.y);
+      if (length < 0.01) return [];
+      const along = { x: (end.x - start.x) / length, y: (end.y - start.y) / length };
+      const across = { x: -along.y, y: along.x };
+      const halfWidth = limbHalfWidth(pose, aspect, start, end, across, widest * length);
+      return {
+        offsetAt(place: Point): Point {
+          const [x, y] = [place.x - start.x, place.y - start.y];
+          const part = (x * along.x + y * along.y) / length;
+          const aside = x * across.x + y * across.y;
+          if (part <= 0 || part >= 1 || Math.abs(aside) >= LIMB_REACH * halfWidth) return { x: 0, y: 0 };
+          const fade = smoothstep(0, 0.3, part) * (1 - smoothstep(0.7, 1, part));
+          const moved = squeeze(aside, halfWidth, LIMB_SLIM * strength * fade, 0, LIMB_REACH);
+          return { x: moved * across.x, y: moved * across.y };
+        },
+        within: boxOf([start, end], LIMB_REACH * halfWidth),
+      };
+    }),
+  );
+}
+
+/** From the bone to the nearer edge of the person, as it is along most of the limb. */
+function limbHalfWidth(
+  { maskData, maskWidth, maskHeight }: BodyPoseGeom,
+  aspect: number,
+  start: Point,
+  end: Point,
+  across: Point,
+  widest: number,
+): number {
+  const mask = { data: maskData, width: maskWidth, height: maskHeight };
+  const isPerson = (x: number, y: number) => planeValueAt(mask, x / aspect, y) > 0.5;
+  const step = widest / 24;
+  const widths = [0.3, 0.4, 0.5, 0.6, 0.7].map((part) => {
+    const [x, y] = [start.x + (end.x - start.x) * part, start.y + (end.y - start.y) * part];
+    let distance = 0;
+    while (
+      distance < widest &&
+      isPerson(x + across.x * distance, y + across.y * distance) &&
+      isPerson(x - across.x * distance, y - across.y * distance)
+    )
+      distance += step;
+    return distance;
+  });
+  return Math.max(widest / 3, widths.sort((a, b) => a - b)[2]);
+}
+
+/** Of the legs' length. */
+const MAX_STRETCH = 0.08;
+/** How much of the stretch comes from above the hips. */
+const FROM_ABOVE = 0.15;
+/** Below the ankles, where the pose doesn't tell; of the legs' length. */
+const FOOT = 0.1;
+/** How much of the ground below may go. */
+const FROM_GROUND = 0.5;
+const REMAP_STEPS = 400;
+
+/**
+ * Whole rows move, or whole columns where the photo lies on its side: all that is straight stays straight. The feet keep
+ * their height, and the ground below them gives way.
+ */
+function legRemap(pose: BodyPoseGeom, { joint, spine }: Body, aspect: number, strength: number) {
+  const direction = spine ? { x: spine.to.x - spine.from.x, y: spine.to.y - spine.from.y } : { x: 0, y: 1 };
+  const onSide = Math.abs(direction.x) > Math.abs(direction.y);
+  const towardsEnd = (onSide ? direction.x : direction.y) > 0;
+  const size = onSide ? aspect : 1;
+  /** From the photo's edge beyond the head to the one beyond the feet. */
+  const heightOf = ({ x, y }: Point) => {
+    const height = onSide ? x : y;
+    return towardsEnd ? height : size - height;
+  };
+  const seen = (joints: readonly number[]) => joints.flatMap((index) => joint(index) ?? []).map(heightOf);
+  const mean = (heights: number[]) => heights.reduce((sum, height) => sum + height, 0) / heights.length;
+  const line = (joints: readonly number[], told: number) => {
+    const heights = seen(joints);
+    return heights.length > 0 ? mean(heights) : !spine && told >= 0 ? told : NaN;
+  };
+  const hip = line(JOINTS.hips, pose.hipY);
+  const ankle = line(JOINTS.ankles, pose.ankleY);
+  const legs = ankle - hip;
+  // Not where somebody kneels, lies or has the legs up, nor where the photo ends before the feet do.
+  if (!(legs > (spine ? 0.6 * spine.length : 0.02)) || ankle >= size) return null;
+
+  const feet = Math.min(
+    size,
+    Math.max(ankle + FOOT * legs, ...seen(JOINTS.feet).map((foot) => foot + 0.03 * legs)),
+  );
+  const ground = size - feet;
+  const stretch = Math.min(strength * MAX_STRETCH * legs, (FROM_GROUND * ground) / (1 - FROM_ABOVE));
+  if (stretch <= 0) return null;
+  const lower = (1 - FROM_ABOVE) * stretch;
+  const [start, end] = [hip + FROM_ABOVE * stretch, ankle - lower];
+  const remap = (height: number) => {
+    if (height <= hip) return (height / hip) * start;
+    if (height <= ankle) return start + ((height - hip) / legs) * (end - start);
+    if (height <= feet + lower) return height - lower;
+    return feet + ((height - feet - lower) / (ground - lower)) * ground;
+  };
+
+  const moveOf = (place: Point) => {
+    const height = clamp(heightOf(place), 0, size);
+    return (remap(height) - height) * (towardsEnd ? 1 : -1);
+  };
+  const sourceOf = (place: Point): Point =>
+    onSide ? { x: place.x + moveOf(place), y: place.y } : { x: place.x, y: place.y + moveOf(place) };
+  const offsets = new Float32Array(4 * REMAP_STEPS);
+  for (let step = 0; step < REMAP_STEPS; step++) {
+    const share = step / (REMAP_STEPS - 1);
+    const moved = moveOf(onSide ? { x: share * aspect, y: 0 } : { x: 0, y: share }) / size;
+    const places = onSide ? [2 * step, 2 * (step + REMAP_STEPS)] : [4 * step + 1, 4 * step + 3];
+    for (const at of places) offsets[at] = moved;
+  }
+  const [columns, rows] = onSide ? [REMAP_STEPS, 2] : [2, REMAP_STEPS];
+  const photoToGrid = { a: columns - 1, b: 0, c: 0, d: rows - 1, e: 0, f: 0 };
+  return { field: { photoToGrid, columns, rows, offsets }, sourceOf, longest: lower };
+}

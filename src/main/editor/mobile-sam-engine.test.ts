@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest';
+import { mobileSamDecoderOnnxPath, mobileSamEncoderOnnxPath } from './mobile-sam';
+import {
+  computeSamLetterbox,
+  decodeMobileSam,
+  encodeMobileSam,
+  prepareSamEncoderInput,
+  samPointToLetterbox,
+} from './mobile-sam-engine';
+
+test('a frame lies on the canvas as large as it can', () => {
+  expect(computeSamLetterbox(1600, 900)).toEqual({
+    scale: 0.64,
+    newW: 1024,
+    newH: 576,
+    origW: 1600,
+    origH: 900,
+  });
+  const centre = { x: 0.5, y: 0.5, label: 1 } as const;
+  expect(samPointToLetterbox(centre, computeSamLetterbox(800, 600))).toEqual({ x: 512, y: 384, label: 1 });
+  const input = prepareSamEncoderInput(new Float32Array(3 * 64 * 48).fill(0.5), 64, 48);
+  expect(input).toHaveLength(3 * 1024 * 1024);
+  expect([input[0], input[1024 * 1000]]).toEqual([expect.closeTo(0.0654, 3), 0]);
+});
+
+test('a click on a white square selects the square', { timeout: 120_000 }, async () => {
+  const inside = (i: number) => i % 256 >= 64 && i % 256 < 192 && i >> 8 >= 64 && i >> 8 < 192;
+  const frame = Float32Array.from({ length: 3 * 256 * 256 }, (_, i) => Number(inside(Math.floor(i / 3))));
+  const { embeddings, letterbox } = await encodeMobileSam(mobileSamEncoderOnnxPath(), frame, 256, 256);
+  expect(embeddings).toHaveLength(1_048_576);
+  const centre = { x: 0.5, y: 0.5, label: 1 } as const;
+  const { mask, iou } = await decodeMobileSam(mobileSamDecoderOnnxPath(), embeddings, letterbox, [centre]);
+  const chosen = [...mask.keys()].filter((i) => mask[i] > 0.5);
+  expect(iou).toBeGreaterThan(0.5);
+  expect(chosen.filter(inside).length).toBeGreaterThan(0.7 * 128 * 128);
+  expect(chosen.filter((i) => !inside(i)).length).toBeLessThan(0.1 * 128 * 128);
+});

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import { decodeMessage, encodeMessage } from './bridge/codec';
+import { joinBytes } from './join-bytes';
+import { createLocalAdjustmentLayer, type BrushStroke, type LocalAdjustmentLayer } from './local-adjustment';
+import { createStrokeReader, packStrokes } from './packed-strokes';
+
+const stroke = (...places: number[]): BrushStroke => ({
+  erase: false,
+  points: places.map((place) => ({ x: place, y: 1 - place })),
+});
+const painted = (id: string, ...strokes: BrushStroke[]): LocalAdjustmentLayer =>
+  createLocalAdjustmentLayer('brush', id, { manualMask: { kind: 'brush', radius: 0.04, strokes } });
+
+const across = <Value>(value: Value) =>
+  decodeMessage(joinBytes(encodeMessage(structuredClone(value))).buffer) as Value;
+
+test('painted layers arrive as they are, and what has not changed is the same record again', () => {
+  const read = createStrokeReader();
+  const fine = painted('a', stroke(0.1234, 0.5), { ...stroke(0.25), erase: true, radius: 0.1 });
+  const foreign = painted('b', stroke(1 / 3));
+  const sky = createLocalAdjustmentLayer('sky', 'c');
+  const first = read(across(packStrokes({ exposure: 1, localAdjustments: [fine, foreign, sky] })));
+  expect(first).toEqual({ exposure: 1, localAdjustments: [fine, foreign, sky] });
+
+  const more = painted('b', stroke(1 / 3), stroke(0.5));
+  const second = read(across(packStrokes({ localAdjustments: [{ ...fine, opacity: 0.5 }, more] })));
+  expect(second.localAdjustments[0].manualMask).toBe(first.localAdjustments[0].manualMask);
+  expect(second.localAdjustments[1]).toEqual(more);
+  // Taken back.
+  const third = read(across(packStrokes({ localAdjustments: [foreign] })));
+  expect(third.localAdjustments[0].manualMask).toBe(first.localAdjustments[1].manualMask);
+});
+
+test('steps that share a painted layer carry it once', () => {
+  const long = painted('a', stroke(...Array.from({ length: 500 }, (_, i) => i / 500)));
+  const size = (steps: number) => {
+    const edit = Array.from({ length: steps }, () => packStrokes({ localAdjustments: [long] }));
+    return joinBytes(encodeMessage(structuredClone(edit))).byteLength;
+  };
+  expect(size(30) - size(1)).toBeLessThan(29 * 1500);
+});

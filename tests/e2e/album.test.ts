@@ -1,0 +1,61 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtemp, readdir } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { localOriginalName } from '#shared/album-photo-names';
+import { signInTo, startTestService } from '../support/album-service';
+import { launchApp, removeDataDir } from '../support/app';
+import { keepSession } from '../support/sign-in';
+
+const service = await startTestService();
+afterAll(service.close);
+
+/** The application at a machine of its own, where the user is signed in. */
+async function machineOf(phone: string) {
+  const dataDir = await mkdtemp(join(tmpdir(), 'pellux-test-'));
+  const deviceId = randomUUID();
+  const user = await signInTo(service, deviceId, phone);
+  await keepSession(dataDir, { token: user.token, user: { id: user.userId, phone } }, deviceId);
+  return { user, dataDir, start: () => launchApp({ dataDir, env: service.env }) };
+}
+
+test('guests’ photos come to two machines; one that is sent back is finished at both', async () => {
+  const studio = await machineOf('13800138000');
+  const laptop = await machineOf('13900139000');
+  const times = { activityStartTime: '2026-05-01T10:00:00Z', activityEndTime: '2026-05-02T10:00:00Z' };
+  const { data: album } = await studio.user.ask('createAlbum', {
+    args: { albumName: '婚礼', ...times, enableManualRetouch: true, enableAiRetouch: false },
+  });
+  const { albumId, invitationCode: inviteCode } = album!;
+  await laptop.user.ask('joinAlbumByInviteCode', { args: { inviteCode } });
+  const names = [];
+  for (let guest = 0; guest < 3; guest++) {
+    const recordId = await service.addOriginal(albumId, 'resources/icon.png', 'IMG_1.png');
+    names.push(localOriginalName(recordId, 'IMG_1.png'));
+  }
+  const originals = ({ dataDir }: typeof studio) =>
+    readdir(join(dataDir, 'Pictures/Orvane Tavio', `婚礼 (${albumId})`)).catch(() => []);
+
+  const first = await studio.start();
+  await first.page.getByText('婚礼', { exact: true }).click();
+  await first.page.getByRole('tab', { name: '照片管理' }).click();
+  const photo = (name: string) => first.page.getByRole('option', { name, exact: true });
+  for (const name of names) await photo(name).getByText('待修').waitFor();
+  expect((await originals(studio)).sort()).toEqual(names);
+
+  await photo(names[1]).hover();
+  await photo(names[1]).locator('.cell-check').click();
+  await first.page.getByRole('button', { name: '导出并回传' }).click();
+  await first.page.getByRole('button', { name: '开始导出' }).click();
+  await first.page.getByRole('button', { name: '完成' }).click();
+  await photo(names[1]).getByText('已回传').waitFor();
+  expect(await photo(names[0]).getByText('待修').count()).toBe(1);
+  await first.quit();
+
+  const second = await laptop.start();
+  await second.page.getByText('婚礼', { exact: true }).click();
+  await expect.poll(() => originals(laptop)).toEqual([names[0], names[2]]);
+  await second.quit();
+  for (const { dataDir } of [studio, laptop]) await removeDataDir(dataDir);
+});
