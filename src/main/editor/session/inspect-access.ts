@@ -22,7 +22,7 @@ export const inspectPhotoForSource = (sourcePath: string, params: Partial<Proces
     return {
       sourceSize,
       /** What can't be found isn't there: the preview goes without it as well. */
-      findings: { ...findings.known, ...Object.fromEntries(given) } as Findings,
+      findings: { ...findings.known, ...Object.fromEntries(given) },
       hasAutoColor: autoColorBase !== null,
     };
   });
