@@ -1,4 +1,4 @@
-import type { FindingName, Findings } from '#shared/findings';
+import type { FindingName } from '#shared/findings';
 import type { InspectGlobalMasks } from '#shared/inspect-global-masks';
 import { knownSelections } from '../findings/things';
 import type { ProcessParams } from '#shared/process-params';
