@@ -138,9 +138,8 @@ export async function handleGradeInspectViewportIpc(
   if (refusal) return refusal;
 
   const photo = inspectPhotoForSource(request.sourcePath);
-  // What is seen was made from other pixels than the file's.
-  if (photo?.hasAutoColor) return FULL_FRAME;
-  const edit = { params: request.params, findings: photo?.findings ?? {} };
+  const { findings = {}, autoColor, aiAesthetic } = photo ?? {};
+  const edit = { params: request.params, findings, autoColor, aiAesthetic };
   const known = { edit, sourceSize: photo?.sourceSize };
   return 'screenScale' in request ? paintView(request, known, refusalFor) : gradeView(request, known);
 }

@@ -1,4 +1,5 @@
 import type { Findings } from '#shared/findings';
+import type { AiAesthetic } from '#shared/layered-color-grade';
 import type { InspectTileCache } from '#shared/preview-inspect-render';
 import {
   copyRect,
@@ -8,6 +9,8 @@ import {
 } from '#shared/preview-inspect-tiles';
 import type { ProcessParams } from '#shared/process-params';
 import { buildReshapeEngineBinding } from '#shared/reshape-engine';
+import type { AutoColor } from '../auto-color';
+import { safetyProfileForAutoColorBase } from '../color-grade-safety';
 import { applyEdit, reachOfEdit } from '../stages/apply-edit';
 import { AS_FOUND } from '../stages/carry';
 import type { RenderContext } from '../stages/stage';
@@ -16,16 +19,20 @@ import { placementIn, type FramedSource } from './framed-source';
 export interface TileEdit {
   params: Partial<ProcessParams>;
   findings: Findings;
+  /** As the open photo has it. */
+  autoColor?: AutoColor | null;
+  aiAesthetic?: AiAesthetic | null;
 }
 
 /** Of a piece as of the whole frame. */
 export const contextIn = (
   source: FramedSource,
-  { params, findings }: TileEdit,
+  { params, findings, autoColor = null, aiAesthetic }: TileEdit,
   rect: PixelRect,
 ): RenderContext => ({
   ...placementIn(source, rect),
-  safetyProfile: 'manual',
+  safetyProfile: safetyProfileForAutoColorBase(autoColor),
+  aiAesthetic,
   findings,
   carry: AS_FOUND,
   reshapeEngine: buildReshapeEngineBinding(params),
@@ -82,7 +89,7 @@ async function gradePiece<Pixels extends Core>(
   signal?.throwIfAborted();
   const placed = expandRectWithHalo(rect, halo, source);
   const rgb = await source.read(placed, around && expandRectWithHalo(around, halo, source));
-  const context = { ...contextIn(source, edit, placed), signal, background };
+  const context = { ...contextIn(source, edit, placed), autoColor: edit.autoColor, signal, background };
   const graded = await applyEdit({ ...placed, rgb }, edit.params, context);
   return { rect, placed, pixels: await finish(graded.rgb) };
 }

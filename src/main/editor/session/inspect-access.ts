@@ -10,12 +10,13 @@ const ofPhoto = <Part>(sourcePath: string, part: (session: Session) => Part): Pa
   return session?.sourcePath === sourcePath ? part(session) : null;
 };
 
-/** What the preview is made with. A photo with AI colour starts from another picture than its file. */
+/** What the preview is made with. */
 export const inspectPhotoForSource = (sourcePath: string) =>
   ofPhoto(sourcePath, ({ sourceSize, findings, autoColorBase }) => ({
     sourceSize,
     findings: findings.known,
-    hasAutoColor: autoColorBase !== null,
+    autoColor: autoColorBase?.colour,
+    aiAesthetic: autoColorBase?.aiAesthetic,
   }));
 
 /** The revision changes with every mask. */
