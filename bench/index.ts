@@ -10,6 +10,7 @@ import { gallery } from './gallery';
 import { grade } from './grade';
 import { inspect } from './inspect';
 import { library } from './library';
+import { masks } from './masks';
 import { printTable, type Benchmark } from './measure';
 import { open } from './open';
 import { people } from './people';
@@ -30,6 +31,7 @@ const benchmarks: Benchmark[] = [
   beauty,
   render,
   reshape,
+  masks,
   drag,
   canvas,
   inspect,

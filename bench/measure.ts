@@ -42,3 +42,22 @@ export function growthOf(samples: number[]) {
   const medianOf = (part: number[]) => summarizeDurations(part).p50;
   return medianOf(samples.slice(-quarter)) - medianOf(samples.slice(-2 * quarter, -quarter));
 }
+
+export async function timeOf(run: () => Promise<unknown>): Promise<number> {
+  const start = performance.now();
+  await run();
+  return performance.now() - start;
+}
+
+/** What something costs. With it and without in turn, so that whatever else the machine does hits them alike. */
+export async function timeDifference(
+  { count, warmUp }: { count: number; warmUp: number },
+  run: (withIt: boolean, index: number) => Promise<unknown>,
+): Promise<number[]> {
+  const more: number[] = [];
+  for (let index = 0; index < count + warmUp; index++) {
+    const without = await timeOf(() => run(false, index));
+    more.push((await timeOf(() => run(true, index))) - without);
+  }
+  return more.slice(warmUp);
+}

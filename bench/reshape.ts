@@ -13,7 +13,7 @@ import {
   setFaceGeoms,
 } from '../src/main/editor/preview-session';
 import { faceMesh } from '../tests/support/face-mesh';
-import type { Benchmark, Row } from './measure';
+import { timeDifference, timeOf, type Benchmark, type Row } from './measure';
 import { photograph } from './photograph';
 
 const PHOTO = { width: 6000, height: 4000 };
@@ -33,23 +33,10 @@ export const reshape: Benchmark = {
     const folder = await mkdtemp(join(tmpdir(), 'pellux-bench-'));
     const photo = join(folder, 'photo.jpg');
     await photograph(PHOTO.width, PHOTO.height).jpeg({ quality: 92 }).toFile(photo);
-    const time = async (run: () => Promise<unknown>) => {
-      const start = performance.now();
-      await run();
-      return performance.now() - start;
-    };
-    /** Both in turn, so that whatever else the machine does hits them alike. */
-    const difference = async (
+    const difference = (
       count: number,
       run: (edit: Partial<ProcessParams>, index: number) => Promise<unknown>,
-    ) => {
-      const more: number[] = [];
-      for (let i = 0; i < count + WARM_UP; i++) {
-        const without = await time(() => run({}, i));
-        more.push((await time(() => run(reshaped, i))) - without);
-      }
-      return more.slice(WARM_UP);
-    };
+    ) => timeDifference({ count, warmUp: WARM_UP }, (reshapes, i) => run(reshapes ? reshaped : {}, i));
     try {
       const { previewSessionId, width, height } = await openPreview(photo, PREVIEW_EDGE);
       const place = { projectId: 'local', photoId: 'bench', previewSessionId };
@@ -68,7 +55,7 @@ export const reshape: Benchmark = {
       );
       const sliders: number[] = [];
       for (let i = 0; i < RENDERS + WARM_UP; i++) {
-        sliders.push(await time(() => render('settle', { ...reshaped, slimFace: 0.3 + i / 100 })));
+        sliders.push(await timeOf(() => render('settle', { ...reshaped, slimFace: 0.3 + i / 100 })));
       }
       const files = await holdExportMemory(() =>
         difference(FILES, (edit) =>

@@ -4,7 +4,7 @@ import type { RawDenoiseMode, RawWbMode } from '#shared/editor-types';
 import type { ColorGradeOptions, FramePlacement } from '#shared/color-grade-types';
 import type { ColorRangeMask, LinearMask, LuminanceRangeMask, RadialMask } from '#shared/local-adjustment';
 import type { LightCorrection } from '#shared/light-correction';
-import type { MattePlane } from '#shared/matte-types';
+import type { MatteBorder, MattePlane } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import type { BackgroundBlend, ProcessParams } from '#shared/process-params';
 import type { Rect } from '#shared/rect';
@@ -304,13 +304,21 @@ export function findClothFolds(
  * are sRGB-encoded. All planes cover the whole photo.
  */
 export interface BackgroundEdit {
-  /** For the first two. */
+  /** For the first three. */
   person?: MattePlane;
   /** Towards the background without anything in it, as it looks in this frame; of its details only the grain stays. */
   cleanup?: { strength: number; plain: RgbFrame };
   /** `lift` tells by how many doublings of its encoded values each place is lifted to the light of the rest. */
   evenLight?: { strength: number; lift: MattePlane };
-  fill?: { opacity: number; colour: readonly number[]; blend: BackgroundBlend; around: MattePlane };
+  fill?: {
+    opacity: number;
+    colour: readonly number[];
+    blend: BackgroundBlend;
+    border?: MatteBorder;
+    /** People with the softest edge, which lies within them, and how much of that softness is wanted. */
+    softPerson?: MattePlane;
+    feather: number;
+  };
   /**
    * From the top colour to the bottom one; `down` tells how far along a place lies: shares of its fractions across and
    * down the photo, and a start.
@@ -318,6 +326,7 @@ export interface BackgroundEdit {
   sky?: {
     coverage: number;
     matte: MattePlane;
+    border?: MatteBorder;
     top: readonly number[];
     bottom: readonly number[];
     down: Readonly<Record<'x' | 'y' | 'start', number>>;

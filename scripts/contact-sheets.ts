@@ -1,10 +1,12 @@
-import { mkdir, readdir } from 'node:fs/promises';
+import { mkdir, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { defaultProcessParams } from '#pellux-native';
 import { clamp } from '#shared/clamp';
+import type { FaceGeom } from '#shared/face-geom';
+import { deserializeFaceGeoms } from '#shared/persisted-geom';
 import type { RgbFrame } from '#shared/pixel-frames';
-import type { ProcessParams } from '#shared/process-params';
+import { FACE_RESHAPE_DEFAULTS, type ProcessParams } from '#shared/process-params';
 import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
 import type { Rect } from '#shared/rect';
 import { linearFromSrgb, srgbFromLinear } from '#shared/srgb';
@@ -14,6 +16,8 @@ import { safetyProfileForAutoColorBase } from '../src/main/editor/color-grade-sa
 import { openFindings, type PhotoFindings } from '../src/main/editor/findings/photo-findings';
 import { applyEdit } from '../src/main/editor/stages/apply-edit';
 import { listBundledStyleLutPresets } from '../src/main/editor/style-lut-presets';
+import { faceMesh } from '../tests/support/face-mesh';
+import { drawPortrait } from '../tests/support/portrait';
 
 /** A folder of photographs to try the tools on; without it the chart alone is drawn. */
 const { LOOKS_PHOTOS } = process.env;
@@ -28,8 +32,11 @@ interface Picture extends RgbFrame {
 
 interface Sheet {
   name: string;
-  /** Of the faces in the photographs. Without the page, the detector's five points alone tell where a face lies. */
-  showsFaces?: boolean;
+  /**
+   * What is shown besides the chart and the photographs: their faces, of which the detector's five points alone tell
+   * without the page; or faces with a mesh.
+   */
+  of?: 'faces' | 'meshes';
   columns: { title: string; params: Partial<ProcessParams>; spoil?: Spoil; autoColor?: boolean }[];
 }
 
@@ -65,6 +72,8 @@ const SKIN_TOOLS = [
   'skinRosyStrength',
 ];
 
+const isTwoWay = (name: string) => /^(chin|foreheadH|eyeD|noseL|lipT|philtrumL|eyebrow)/.test(name);
+
 const autoColor: Sheet = {
   name: 'auto',
   columns: Object.entries(SPOILT).flatMap(([title, spoil]) => [
@@ -98,7 +107,11 @@ function sheets(): Sheet[] {
     ]),
     ...SKIN_TOOLS.map((name) => ({
       ...slider(name, [0, 0.3, 0.6, 1], (value) => ({ [name]: value })),
-      showsFaces: true,
+      of: 'faces' as const,
+    })),
+    ...Object.keys(FACE_RESHAPE_DEFAULTS).map((name) => ({
+      ...slider(name, isTwoWay(name) ? TWO_WAY : ONE_WAY, (value) => ({ [name]: value })),
+      of: 'meshes' as const,
     })),
     slider('split-teal-orange', ONE_WAY, (value) => ({
       splitShadowHue: 0.5,
@@ -179,6 +192,70 @@ async function facesIn(folder: string): Promise<Picture[]> {
   return faces;
 }
 
+/** Drawn faces behind straight lines: upright, tilted, by the picture's edge, cheek to cheek. */
+async function drawnFaces(): Promise<Picture[]> {
+  const size = { width: 640, height: 640 };
+  const lines = Array.from({ length: 32 }, (_, i) => `M${20 * i} 0V640M0 ${20 * i}H640`).join('');
+  const grid = Buffer.from(
+    `<svg width="640" height="640"><path d="${lines}" stroke="#000" stroke-opacity=".5"/></svg>`,
+  );
+  // Where the drawing's face lies on the middle of the mesh.
+  const face = (x: number, y: number, tilt = 0) => faceMesh(size, { x, y, width: 300, tilt });
+  const upright = await drawPortrait({ ...size, x: 320, y: 300 })
+    .png()
+    .toBuffer();
+  const tilted = await sharp(upright).rotate(20).resize(640, 640, { fit: 'cover' }).png().toBuffer();
+  const atEdge = await drawPortrait({ ...size, x: 120, y: 300 })
+    .png()
+    .toBuffer();
+  const second = await drawPortrait({ ...size, x: 170, y: 300 })
+    .extract({ left: 0, top: 0, width: 320, height: 640 })
+    .png()
+    .toBuffer();
+  const first = await drawPortrait({ ...size, x: 470, y: 300 })
+    .png()
+    .toBuffer();
+  const couple = await sharp(first)
+    .composite([{ input: second, left: 0, top: 0 }])
+    .png()
+    .toBuffer();
+  const drawn: [Buffer, FaceGeom[]][] = [
+    [upright, [face(320, 305)]],
+    [tilted, [face(320, 305, 0.35)]],
+    [atEdge, [face(120, 305)]],
+    [couple, [face(170, 305), face(470, 305)]],
+  ];
+  return Promise.all(
+    drawn.map(async ([input, faces], index) => {
+      const picture = await sharp(input)
+        .composite([{ input: grid }])
+        .removeAlpha()
+        .raw()
+        .toBuffer();
+      const rgb = Float32Array.from(picture, (value) => value / 255);
+      return { ...size, rgb, findings: facesAt(`drawn ${index}`, faces) };
+    }),
+  );
+}
+
+function facesAt(id: string, faces: FaceGeom[]): PhotoFindings {
+  const findings = openFindings(id);
+  findings.tell({ faces });
+  return findings;
+}
+
+/** An edit file's `faceGeoms`, kept beside the photograph as NAME.faces.json, tell where its faces lie. */
+async function meshesIn(folder: string): Promise<Picture[]> {
+  const pictures: Picture[] = [];
+  for (const name of (await readdir(folder)).filter((file) => file.endsWith('.faces.json')).sort()) {
+    const path = join(folder, name);
+    const faces = deserializeFaceGeoms(JSON.parse(await readFile(path, 'utf8')));
+    const picture = await photo(path.replace('.faces.json', ''), 1920);
+    if (faces) pictures.push({ ...picture, findings: facesAt(name, faces) });
+  }
+  return pictures;
+}
+
 async function cell(
   { findings, part, ...given }: Picture,
   { params, spoil, autoColor }: Sheet['columns'][number],
@@ -234,14 +311,17 @@ async function draw(sheet: Sheet, pictures: Picture[], folder: string) {
 
 export async function run(words: string[], folder: string) {
   await mkdir(folder, { recursive: true });
-  let faces: Promise<Picture[]> | undefined;
-  let pictures: Promise<Picture[]> | undefined;
   const photos = LOOKS_PHOTOS;
+  const load = {
+    photos: async () => [chart(), ...(photos ? await photosIn(photos) : [])],
+    faces: async () => (photos ? facesIn(photos) : []),
+    meshes: async () => [...(await drawnFaces()), ...(photos ? await meshesIn(photos) : [])],
+  };
+  const loaded: { [Name in keyof typeof load]?: Promise<Picture[]> } = {};
   for (const sheet of sheets()) {
     if (words.length > 0 && !words.some((word) => sheet.name.includes(word))) continue;
-    if (sheet.showsFaces) faces ??= photos ? facesIn(photos) : Promise.resolve([]);
-    else pictures ??= photos ? photosIn(photos).then((all) => [chart(), ...all]) : Promise.resolve([chart()]);
-    const shown = await (sheet.showsFaces ? faces! : pictures!);
+    const { of = 'photos' } = sheet;
+    const shown = await (loaded[of] ??= load[of]());
     if (shown.length > 0) console.log(await draw(sheet, shown, folder));
   }
 }

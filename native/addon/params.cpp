@@ -187,6 +187,12 @@ BackgroundEdit readBackgroundEdit(const Napi::Object& record, const Napi::Value&
     for (uint32_t c = 0; c < 3; c++) read[c] = channels.Get(c).ToNumber();
     return read;
   };
+  const auto border = [&](const Napi::Value& value) {
+    if (!value.IsObject()) return Border{};
+    const auto sides = value.As<Napi::Object>();
+    return Border{readPhotoPicture(sides.Get("replaced"), photoToBuffer, width, height),
+                  readPhotoPicture(sides.Get("kept"), photoToBuffer, width, height), plane(sides.Get("clarity"))};
+  };
   BackgroundEdit edit;
   edit.person = plane(record.Get("person"));
   if (const Napi::Value part = record.Get("cleanup"); part.IsObject() && edit.person) {
@@ -199,10 +205,12 @@ BackgroundEdit readBackgroundEdit(const Napi::Object& record, const Napi::Value&
     edit.evenLight = float(readNumber(light, "strength"));
     edit.lift = plane(light.Get("lift"));
   }
-  if (const Napi::Value part = record.Get("fill"); part.IsObject()) {
+  if (const Napi::Value part = record.Get("fill"); part.IsObject() && edit.person) {
     const auto fill = part.As<Napi::Object>();
     edit.fill = float(readNumber(fill, "opacity"));
-    edit.filledAround = plane(fill.Get("around"));
+    edit.aroundPeople = border(fill.Get("border"));
+    edit.softPerson = plane(fill.Get("softPerson"));
+    edit.feather = edit.softPerson ? float(readNumber(fill, "feather")) : 0;
     edit.colour = colour(fill.Get("colour"));
     const std::string blend = fill.Get("blend").ToString();
     edit.blend = blend == "multiply" ? Blend::multiply : blend == "soft-light" ? Blend::softLight : Blend::normal;
@@ -211,6 +219,7 @@ BackgroundEdit readBackgroundEdit(const Napi::Object& record, const Napi::Value&
     const auto sky = part.As<Napi::Object>();
     edit.newSky = float(readNumber(sky, "coverage"));
     edit.sky = plane(sky.Get("matte"));
+    edit.aroundSky = border(sky.Get("border"));
     edit.top = colour(sky.Get("top"));
     edit.bottom = colour(sky.Get("bottom"));
     const AffineMap toPhoto = invert(readPhotoToBuffer(photoToBuffer, width, height));

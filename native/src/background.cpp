@@ -17,6 +17,9 @@ struct Run {
   alignas(64) float behind[capacity];
 };
 
+/** Mattes of people are softer than their outline: beside it, much of the background would stay as it was. */
+inline float shareBehind(float person) { return 1 - smoothStep(0.2f, 0.8f, person); }
+
 /** Differences to the pixels around that are smaller are grain; larger ones are what should go. */
 constexpr float grain = 0.03f;
 
@@ -63,43 +66,107 @@ void evenLight(const BackgroundEdit& edit, Run& run) {
   }
 }
 
-void fill(const BackgroundEdit& edit, Run& run) {
-  alignas(64) float person[capacity];
-  edit.filledAround.read(run.x, run.y, run.count, person);
-  for (int c = 0; c < 3; c++) {
-    float* const colour = run.colour[c];
-    const float wanted = edit.colour[c];
-    const auto blend = [&](auto mixed) {
+/** How far a pixel's colour may tell otherwise than the matte: grey hair looks like black hair on a white ground. */
+constexpr float trust = 0.4f;
+
+/** Whatever is nearer to either end of a matte than this is as the matte says. */
+constexpr float sure = 0.03f;
+
+/**
+ * Replaces the share of each pixel that the matte gives to the old picture. `wanted(c, i, under)` is what takes the place
+ * of a channel's value `under` at pixel `i`.
+ */
+template <class Wanted>
+void replace(const Border& border, Run& run, const float* matte, float strength, Wanted wanted) {
+  float doubt = 0, most = 0;
+  for (int i = 0; i < run.count; i++) {
+    doubt = larger(doubt, smaller(matte[i], 1 - matte[i]));
+    most = larger(most, matte[i]);
+  }
+  if (most <= 0) return;
+  if (doubt < sure || !border.clarity) {
+    for (int c = 0; c < 3; c++) {
+      float* const colour = run.colour[c];
 #pragma GCC ivdep
       for (int i = 0; i < run.count; i++) {
-        const float share = edit.fill * (1 - limited(person[i], 0, 1));
-        colour[i] = mixed(colour[i]) * share + colour[i] * (1 - share);
+        const float share = strength * matte[i];
+        // Of what is replaced altogether, nothing at all may be left.
+        colour[i] = wanted(c, i, colour[i]) * share + colour[i] * (1 - share);
       }
-    };
-    if (edit.blend == Blend::normal) blend([=](float) { return wanted; });
-    if (edit.blend == Blend::multiply) blend([=](float under) { return under * wanted; });
-    if (edit.blend == Blend::softLight) {
-      blend([=](float under) { return under * (under + 2 * wanted * (1 - under)); });
+    }
+    return;
+  }
+
+  // Of the mixture that each pixel shows, how much the replaced side has, and how certain that is.
+  alignas(64) float share[capacity], clarity[capacity], replaced[3][capacity], kept[3][capacity];
+  border.clarity.read(run.x, run.y, run.count, clarity);
+  for (int c = 0; c < 3; c++) {
+    border.replaced[c].read(run.x, run.y, run.count, replaced[c]);
+    border.kept[c].read(run.x, run.y, run.count, kept[c]);
+  }
+#pragma GCC ivdep
+  for (int i = 0; i < run.count; i++) {
+    float along = 0, length = 1e-4f, away = 0;
+    for (int c = 0; c < 3; c++) {
+      const float way = replaced[c][i] - kept[c][i], from = run.colour[c][i] - kept[c][i];
+      along += way * from;
+      length += way * way;
+      away += from * from;
+    }
+    const float place = along / length;
+    // A colour that lies aside is no mixture of the two.
+    const float aside = larger(away / length - place * place, 0);
+    clarity[i] *= smoothStep(sure, 0.15f, smaller(matte[i], 1 - matte[i])) / (1 + 4 * aside);
+    share[i] = limited(limited(place, matte[i] - trust, matte[i] + trust), 0, 1);
+  }
+  for (int c = 0; c < 3; c++) {
+    float* const colour = run.colour[c];
+    const float* const old = replaced[c];
+#pragma GCC ivdep
+    for (int i = 0; i < run.count; i++) {
+      const float plain = strength * matte[i], under = colour[i];
+      const float byMatte = wanted(c, i, under) * plain + under * (1 - plain);
+      // What the old side has put into the pixel goes, and the same share of the new one comes.
+      const float byColour = limited(under + strength * share[i] * (wanted(c, i, old[i]) - old[i]), 0, 1);
+      colour[i] = byMatte + (byColour - byMatte) * clarity[i];
     }
   }
 }
 
+void fill(const BackgroundEdit& edit, Run& run) {
+  alignas(64) float matte[capacity], soft[capacity];
+  edit.person.read(run.x, run.y, run.count, matte);
+#pragma GCC ivdep
+  for (int i = 0; i < run.count; i++) matte[i] = shareBehind(matte[i]);
+  if (edit.feather > 0) {
+    edit.softPerson.read(run.x, run.y, run.count, soft);
+#pragma GCC ivdep
+    for (int i = 0; i < run.count; i++) matte[i] += edit.feather * larger(1 - soft[i] - matte[i], 0);
+  }
+  const std::array<float, 3> wanted = edit.colour;
+  const auto blend = [&](auto mixed) {
+    replace(edit.aroundPeople, run, matte, edit.fill, [=](int c, int, float under) { return mixed(wanted[c], under); });
+  };
+  if (edit.blend == Blend::normal) blend([](float over, float) { return over; });
+  if (edit.blend == Blend::multiply) blend([](float over, float under) { return under * over; });
+  if (edit.blend == Blend::softLight) {
+    blend([](float over, float under) { return under * (under + 2 * over * (1 - under)); });
+  }
+}
+
 void replaceSky(const BackgroundEdit& edit, Run& run) {
-  alignas(64) float sky[capacity];
+  alignas(64) float sky[capacity], height[capacity];
   edit.sky.read(run.x, run.y, run.count, sky);
   const auto& [across, down, origin] = edit.down;
   const float start = float(across * (run.x + 0.5) + down * (run.y + 0.5) + origin), step = float(across);
-  for (int c = 0; c < 3; c++) {
-    float* const colour = run.colour[c];
-    const float top = edit.top[c], change = edit.bottom[c] - top;
 #pragma GCC ivdep
-    for (int i = 0; i < run.count; i++) {
-      const float wanted = top + change * limited(start + float(i) * step, 0, 1);
-      const float share = edit.newSky * limited(sky[i], 0, 1);
-      // Of the old sky, nothing at all may be left.
-      colour[i] = wanted * share + colour[i] * (1 - share);
-    }
+  for (int i = 0; i < run.count; i++) {
+    sky[i] = limited(sky[i], 0, 1);
+    height[i] = limited(start + float(i) * step, 0, 1);
   }
+  const std::array<float, 3> top = edit.top, bottom = edit.bottom;
+  replace(edit.aroundSky, run, sky, edit.newSky,
+          [=, &height](int c, int i, float) { return top[c] + (bottom[c] - top[c]) * height[i]; });
 }
 
 }  // namespace
@@ -122,7 +189,7 @@ Pass backgroundPass(const float* rgb, float* changed, int width, int height, con
                 if (edit.cleanup > 0 || edit.evenLight > 0) {
                   edit.person.read(x, y, run.count, run.behind);
 #pragma GCC ivdep
-                  for (int i = 0; i < run.count; i++) run.behind[i] = 1 - limited(run.behind[i], 0, 1);
+                  for (int i = 0; i < run.count; i++) run.behind[i] = shareBehind(run.behind[i]);
                 }
                 if (edit.cleanup > 0) cleanUp(edit, rgb, width, height, run);
                 if (edit.evenLight > 0) evenLight(edit, run);

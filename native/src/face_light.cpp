@@ -112,20 +112,26 @@ void findShine(const FacePatch& patch, const Sight& sight) {
   }
   const Colours level = blurredWithin(sight.light, dull, wide);
   const Colours seen = blurredWithin(sight.light, sight.weight, 0.01f * patch.face);
+  const auto lumaOf = [](const Colours& of, size_t i) {
+    return luminance(of[0].values[i], of[1].values[i], of[2].values[i]);
+  };
+  Grid less(patch.columns, patch.rows);
   for (size_t i = 0; i < luma.values.size(); i++) {
-    const auto lumaOf = [i](const Colours& of) {
-      return luminance(of[0].values[i], of[1].values[i], of[2].values[i]);
-    };
-    const float levelLuma = lumaOf(level), seenLuma = lumaOf(seen), above = stopsBetween(levelLuma, seenLuma);
+    const float levelLuma = lumaOf(level, i), seenLuma = lumaOf(seen, i);
     // White light is as blue as it is red, and skin never is. In a picture without colour, all that is light counts.
     const float ownShare = (level[0].values[i] - level[2].values[i]) / larger(levelLuma, toe);
     const float colour = (seen[0].values[i] - seen[2].values[i]) / larger(seenLuma, toe);
     const float white = ownShare > 0.1f ? smoothStep(0.04f, 0.3f, 1 - colour / ownShare) : 1;
-    const float less = larger(above - shape, 0) * (1 - left) * white;
-    const float ownColour = 0.8f * smoothStep(0, 0.4f, less);
+    less.values[i] = larger(stopsBetween(levelLuma, seenLuma) - shape, 0) * (1 - left) * white;
+  }
+  less = blurredWithin(less, sight.weight, 0.03f * patch.face);
+  for (size_t i = 0; i < luma.values.size(); i++) {
+    const float above = stopsBetween(lumaOf(level, i), lumaOf(seen, i)), down = less.values[i];
+    // Darker without its colour, white would be grey.
+    const float ownColour = 0.95f * smoothStep(0, 0.2f, down);
     for (int c = 0; c < 3; c++) {
       const float toLevel = stopsBetween(seen[c].values[i], level[c].values[i]) + above;
-      store(patch, i, c, sight.weight.values[i] * (ownColour * toLevel - less));
+      store(patch, i, c, sight.weight.values[i] * (ownColour * toLevel - down));
     }
   }
 }

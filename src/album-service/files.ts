@@ -66,7 +66,7 @@ export async function openFiles(folder: string, pictures?: string): Promise<Serv
           bytes += length;
           if (bytes > maxBytes) stream.destroy(new Refusal('文件太大', 413));
         });
-        await pipeline(stream, createWriteStream(path, { flags: 'wx' }));
+        await pipeline(stream, createWriteStream(path, { flags: 'wx', flush: true }));
       }),
     copy: (place, path) => add(place, path, (to) => copyFile(path, to, constants.COPYFILE_FICLONE)),
     pathOf(key) {

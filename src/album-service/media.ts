@@ -1,4 +1,3 @@
-import sharp from 'sharp';
 import { Refusal } from './refusal';
 import type { RequestWork } from './requests';
 import type { Service } from './service';
@@ -13,6 +12,8 @@ export function mediaWork({ files, albums }: Service) {
     async downloadMedia({ key, edge }) {
       const path = files.pathOf(String(key));
       const size = Math.min(Math.max(Number(edge) || MAX_EDGE, 16), MAX_EDGE);
+      // Large, and not needed for the start.
+      const { default: sharp } = await import('sharp');
       try {
         return await sharp(path!)
           .rotate()

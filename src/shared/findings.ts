@@ -7,6 +7,7 @@ import type {
   ClickableThings,
   ClothFolds,
   ClothingMatte,
+  MatteBorder,
   MattePlane,
   PersonParts,
   SkinAlphaGridLike,
@@ -47,6 +48,9 @@ export interface FindingKinds {
   clothFolds: ClothFolds;
   /** What lies behind people, as a whole. */
   backdrop: Backdrop;
+  /** What lies on both sides of the edge of people, and of the sky. */
+  personBorder: MatteBorder;
+  skyBorder: MatteBorder;
 }
 export type FindingName = keyof FindingKinds;
 

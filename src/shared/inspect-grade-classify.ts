@@ -1,6 +1,10 @@
 import type { EditGeometry } from './editor-types';
-import { activeLocalLayers } from './inspect-local-coords';
-import { extractLocalAdjustments, hasLocalRadialBlur, type LocalAdjustmentLayer } from './local-adjustment';
+import {
+  extractLocalAdjustments,
+  hasLocalRadialBlur,
+  workingLocalLayers,
+  type LocalAdjustmentLayer,
+} from './local-adjustment';
 import { DEFAULT_INSPECT_TILE_HALO } from './preview-inspect-tiles';
 import {
   extractBodySlimParams,
@@ -84,4 +88,4 @@ export const inspectLocalLayersCanReuseGlobalMask = (params: Params): boolean =>
   );
 
 export const hasInspectLocalSpatialWork = (params: Params): boolean =>
-  activeLocalLayers(params).some(layerLooksAround);
+  workingLocalLayers(params).some(layerLooksAround);

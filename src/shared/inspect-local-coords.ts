@@ -11,8 +11,7 @@ import {
 } from './inspect-mask-support';
 import { tileFractions } from './inspect-reshape-coords';
 import {
-  extractLocalAdjustments,
-  isLocalLayerEffectIdentity,
+  workingLocalLayers,
   type BrushMask,
   type LinearMask,
   type LocalAdjustmentLayer,
@@ -112,13 +111,10 @@ export const inspectRadialNeedsFullFrame = (frameWidth: number, frameHeight: num
 export const inspectBrushNeedsFullFrame = (frameWidth: number, frameHeight: number, mask: BrushMask) =>
   haloPx(mask, { width: frameWidth, height: frameHeight }) > MAX_INSPECT_SUPPORT_HALO;
 
-export const activeLocalLayers = (params: Partial<ProcessParams>): LocalAdjustmentLayer[] =>
-  extractLocalAdjustments(params).filter((layer) => layer.enabled && !isLocalLayerEffectIdentity(layer));
-
 const isRound = (mask: ManualMask | undefined): mask is RoundMask =>
   mask?.kind === 'radial' || mask?.kind === 'brush';
 const roundMasks = (params: Partial<ProcessParams>) =>
-  activeLocalLayers(params)
+  workingLocalLayers(params)
     .map(({ manualMask }) => manualMask)
     .filter(isRound);
 

@@ -382,12 +382,14 @@ function readStrokes(stored: unknown): BrushStroke[] {
 
 function readStroke(stroke: unknown): BrushStroke | null {
   if (!isRecord(stroke) || !Array.isArray(stroke.points)) return null;
-  const points = (stroke.points as unknown[])
-    .filter(isRecord)
-    .map(({ x, y }) => ({ x: Number(x), y: Number(y) }))
-    .filter(({ x, y }) => !Number.isNaN(x) && !Number.isNaN(y))
-    .slice(0, MAX_STROKE_POINTS)
-    .map(({ x, y }) => ({ x: unit(x), y: unit(y) }));
+  const points: MaskPoint[] = [];
+  for (const point of stroke.points as unknown[]) {
+    if (!isRecord(point)) continue;
+    const [x, y] = [Number(point.x), Number(point.y)];
+    if (Number.isNaN(x) || Number.isNaN(y)) continue;
+    points.push({ x: unit(x), y: unit(y) });
+    if (points.length === MAX_STROKE_POINTS) break;
+  }
   if (points.length === 0) return null;
   const radius = Number.isFinite(stroke.radius) ? unit(stroke.radius as number) : 0;
   return { erase: Boolean(stroke.erase), ...(radius > 0 && { radius }), points };

@@ -28,6 +28,18 @@ export interface ClothingMatte {
 
 export type ClothFolds = Readonly<Record<'fine' | 'coarse', LightCorrection>>;
 
+/**
+ * What lies on either side of a matte's edge, small. Mattes are coarser than hair and twigs: how much a pixel on the edge
+ * belongs to either side, its own colour tells better.
+ */
+export interface MatteBorder {
+  /** Where something else is to come, and the side that stays. */
+  replaced: RgbFrame;
+  kept: RgbFrame;
+  /** 0..1: how far the two colours are apart, for what each of them varies. */
+  clarity: MattePlane;
+}
+
 /** A photo's background, small: what the tools for it replace its parts by. */
 export interface Backdrop {
   /** Without anything in it, people least of all. */

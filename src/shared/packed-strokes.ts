@@ -1,4 +1,4 @@
-import type { BrushMask, BrushStroke, LocalAdjustmentLayer } from './local-adjustment';
+import type { BrushMask, BrushStroke, LocalAdjustmentLayer, MaskPoint } from './local-adjustment';
 import type { PersistedPhotoEdit } from './photo-edit-types';
 import type { ProcessParams } from './process-params';
 
@@ -14,17 +14,15 @@ interface PackedBrush extends Omit<BrushMask, 'strokes'> {
 }
 
 const GRID = 10_000;
-const isOnGrid = (value: number) => Math.round(value * GRID) / GRID === value;
 
 const packed = new WeakMap<BrushMask, PackedBrush>();
+
+// There may be two hundred thousand points in an edit: plain loops, and nothing made for each of them.
 
 function packBrush(mask: BrushMask): PackedBrush {
   let brush = packed.get(mask);
   if (!brush) {
-    const places = mask.strokes.flatMap(({ points }) => points.flatMap(({ x, y }) => [x, y]));
-    const points = places.every(isOnGrid)
-      ? Uint16Array.from(places, (value) => Math.round(value * GRID))
-      : Float64Array.from(places);
+    const points = packPoints(mask.strokes);
     const strokes = mask.strokes.flatMap(({ points, erase, radius = 0 }) => [
       points.length,
       Number(erase),
@@ -36,16 +34,31 @@ function packBrush(mask: BrushMask): PackedBrush {
   return brush;
 }
 
+function packPoints(strokes: readonly BrushStroke[]): PackedBrush['points'] {
+  const places = new Float64Array(2 * strokes.reduce((sum, { points }) => sum + points.length, 0));
+  const onGrid = new Uint16Array(places.length);
+  let at = 0;
+  for (const { points } of strokes) {
+    for (const { x, y } of points) {
+      places[at++] = x;
+      places[at++] = y;
+    }
+  }
+  for (at = 0; at < places.length; at++) {
+    onGrid[at] = Math.round(places[at] * GRID);
+    if (onGrid[at] / GRID !== places[at]) return places;
+  }
+  return onGrid;
+}
+
 function unpackBrush({ points, strokes, ...mask }: PackedBrush): BrushMask {
   const unit = points instanceof Uint16Array ? GRID : 1;
   const read: BrushStroke[] = [];
   for (let at = 0, next = 0; at < strokes.length; at += 3) {
     const [count, erase, radius] = strokes.subarray(at, at + 3);
-    const own = Array.from({ length: count }, (_, i) => ({
-      x: points[next + 2 * i] / unit,
-      y: points[next + 2 * i + 1] / unit,
-    }));
-    next += 2 * count;
+    const own: MaskPoint[] = [];
+    for (const end = next + 2 * count; next < end; next += 2)
+      own.push({ x: points[next] / unit, y: points[next + 1] / unit });
     read.push({ erase: erase === 1, ...(radius > 0 && { radius }), points: own });
   }
   return { ...mask, strokes: read };
@@ -74,11 +87,15 @@ export const packStrokes = <Some extends Params>(params: Some): Some =>
     mask?.kind === 'brush' && Array.isArray(mask.strokes) ? (packBrush(mask) as unknown as Mask) : mask,
   );
 
-const same = (a: ArrayLike<number>, b: ArrayLike<number>) => {
+type Numbers = Uint16Array | Float64Array;
+
+function same(a: Numbers, b: Numbers): boolean {
   if (a.length !== b.length) return false;
+  // Steps of one edit share them.
+  if (a.buffer === b.buffer && a.byteOffset === b.byteOffset) return true;
   for (let i = 0; i < a.length; i++) if (a[i] !== b[i]) return false;
   return true;
-};
+}
 
 /** Steps back hold older states of the same masks. */
 const MAX_STATES = 64;
@@ -97,7 +114,8 @@ export function createStrokeReader() {
         same(one.brush.points, brush.points),
     );
     const [found] = index < 0 ? [{ layerId, brush, mask: unpackBrush(brush) }] : known.splice(index, 1);
-    known.unshift(found);
+    // The older message can go.
+    known.unshift({ ...found, brush });
     known.length = Math.min(known.length, MAX_STATES);
     return found.mask;
   };

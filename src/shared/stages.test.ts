@@ -8,8 +8,11 @@ test.each<[Partial<ProcessParams>, FindingName[]]>([
   [{ styleLutPath: 'a.cube', styleLutIntensity: 0.5 }, ['person']],
   [{ skinRosyStrength: 0.1, slimFace: -0.2 }, ['skin', 'faces', 'bareSkin']],
   [{ longLeg: 0.4, clothingScope: 'upper' }, ['pose']],
-  [{ skyReplacePreset: 'blue', skyReplaceStrength: 0.8 }, ['sky']],
-  [{ skyReplacePreset: 'blue', skyReplaceStrength: 0, bgReplaceColor: '#ffffff' }, ['person']],
+  [{ skyReplacePreset: 'blue', skyReplaceStrength: 0.8 }, ['sky', 'skyBorder']],
+  [
+    { skyReplacePreset: 'blue', skyReplaceStrength: 0, bgReplaceColor: '#ffffff' },
+    ['person', 'personBorder'],
+  ],
 ])('%o asks for %o', (params, findings) => {
   expect(neededFindings(params)).toEqual(findings);
 });

@@ -119,7 +119,8 @@ const TABLE = [
     needs: (params) => [
       ...(changesBackground(params) ? (['person'] as const) : []),
       ...(cleansBackground(params) ? (['backdrop'] as const) : []),
-      ...(replacesSky(params) ? (['sky'] as const) : []),
+      ...(params.bgReplaceColor ? (['personBorder'] as const) : []),
+      ...(replacesSky(params) ? (['sky', 'skyBorder'] as const) : []),
     ],
     // A local slider moves without all that comes before.
     cached: true,

@@ -59,7 +59,7 @@ test('a video tells its progress, can be cancelled, and a refusal comes before i
   const times = { activityStartTime: '', activityEndTime: '' };
   const modes = { enableManualRetouch: true, enableAiRetouch: false };
   const { albumId } = (await ask('createAlbum', { args: { albumName: '婚礼', ...times, ...modes } })).data!;
-  const video = await fileOf('a.mp4', 60_000_000);
+  const video = await fileOf('a.mp4', 30_000_000);
   const told: number[] = [];
   const stop = cloudLink.onPrefaceVideoProgress(({ uploadId, bytesDone, bytesTotal }) => {
     told.push(bytesDone / bytesTotal);

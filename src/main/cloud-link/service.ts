@@ -179,6 +179,7 @@ export function createLinkService({ service, session, push, file, pictures }: Li
         news = { ...news, problem: answer.ok ? undefined : answer.message || NO_CONNECTION };
       }
       publish();
+      if (answer?.ok) void readNews();
       return answer;
     })();
     pass = { end, signal };
@@ -188,9 +189,9 @@ export function createLinkService({ service, session, push, file, pictures }: Li
   async function sync() {
     if ((await identify()) === null) return;
     void uploads.resume(userId!);
-    const fetched = link()?.enabled ? fetchOriginals() : null;
+    // It may go on for hours, and has its own end.
+    if (link()?.enabled) void fetchOriginals();
     await readNews();
-    if ((await fetched)?.ok) await readNews();
   }
   const timer = setInterval(() => void sync(), SYNC_EVERY_MS);
   timer.unref();

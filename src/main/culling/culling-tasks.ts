@@ -11,7 +11,8 @@ import {
 import { openAnalysisPhoto } from './analysis-photo';
 import { embedPhoto, isEncoderBundled } from './embedding';
 import { exposureTime } from './exposure-time';
-import { drawFaceSheets, measureFaces, type FaceFigures } from './face-quality';
+import { measureFaces, type FaceFigures } from './face-quality';
+import { drawFaceSheets } from './face-sheets';
 import { analyzePhotoQuality } from './quality-metrics';
 import { groupPhotos } from './group-photos';
 

@@ -1,6 +1,7 @@
-import type { Backdrop, MattePlane } from '#shared/matte-types';
+import type { Backdrop, MatteBorder, MattePlane } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { planeValueAt } from '#shared/plane-value';
+import { smoothstep } from '#shared/skin-color-voter';
 
 export const BACKDROP_LONG_EDGE = 384;
 
@@ -27,6 +28,48 @@ export function measureBackdrop({ rgb, width, height }: RgbFrame, person: MatteP
     Math.max(-MAX_LIFT, Math.min(MAX_LIFT, Math.log2((mean + TOE) / (value + TOE)))),
   );
   return { plain, lift: { data: lift, width, height } };
+}
+
+/** Of the frame's long edge: as wide as a matte is soft. */
+const NEAR = 0.02;
+/** Squared differences of colour that are no more than noise. */
+const NOISE = 0.003;
+
+/** What lies beside the edge of what is to be replaced; the matte is 1 there. The frame is a small one already. */
+export function measureBorder({ rgb, width, height }: RgbFrame, matte: MattePlane): MatteBorder {
+  const replaced = new Float32Array(width * height);
+  for (let row = 0, at = 0; row < height; row++) {
+    for (let column = 0; column < width; column++, at++) {
+      replaced[at] = planeValueAt(matte, (column + 0.5) / width, (row + 0.5) / height);
+    }
+  }
+  const deviation = NEAR * Math.max(width, height);
+  const squares = Float32Array.from(replaced, (_, at) =>
+    [0, 1, 2].reduce((sum, c) => sum + rgb[3 * at + c] ** 2, 0),
+  );
+  const everywhere = new Float32Array(replaced.length).fill(1);
+  const side = (shareOf: (value: number) => number) => {
+    const weights = replaced.map((value) => smoothstep(0.85, 0.98, shareOf(value)));
+    const colour = boxBlurMasked(rgb, weights, width, height, deviation);
+    const varied = boxBlurMasked(squares, weights, width, height, deviation);
+    const near = boxBlurMasked(weights, everywhere, width, height, deviation);
+    return { colour, varied, near };
+  };
+  const [there, here] = [side((value) => value), side((value) => 1 - value)];
+  const clarity = everywhere.map((_, at) => {
+    let [apart, spread] = [0, there.varied[at] + here.varied[at]];
+    for (let c = 3 * at; c < 3 * at + 3; c++) {
+      apart += (there.colour[c] - here.colour[c]) ** 2;
+      spread -= there.colour[c] ** 2 + here.colour[c] ** 2;
+    }
+    const isNear = smoothstep(0.005, 0.05, Math.min(there.near[at], here.near[at]));
+    return (isNear * apart) / (apart + Math.max(0, spread) + NOISE);
+  });
+  return {
+    replaced: { rgb: there.colour, width, height },
+    kept: { rgb: here.colour, width, height },
+    clarity: { data: clarity, width, height },
+  };
 }
 
 /** The noise of black is no lack of light. */

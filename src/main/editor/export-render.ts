@@ -1,6 +1,5 @@
-import { compose, mapRect, scaling, translation } from '#shared/affine-map';
+import { compose, scaling, translation } from '#shared/affine-map';
 import type { ColorGradeSafetyProfile } from '#shared/auto-color-types';
-import { clamp } from '#shared/clamp';
 import type { FramePlacement } from '#shared/color-grade-types';
 import { UNIT } from '#shared/displayed-frame';
 import type { EditGeometry, RawDecodeOptions } from '#shared/editor-types';
@@ -19,7 +18,7 @@ import { placementOf } from './geometry';
 import { gradeToRgba } from './render-common';
 import type { Samples } from './decode/photo-codec';
 import { openSource, type OpenedSource } from './decode/source-decoder';
-import { STAGES } from './stages';
+import { bendingReach, withSurroundings } from './stages/bending';
 import { AS_FOUND } from './stages/carry';
 import { styleLutNeedsPersonProtect } from './style-lut-person-protect';
 
@@ -133,11 +132,15 @@ async function renderNow(
   const framed = await readFramed(
     source,
     async (whole) => {
-      [colour = colour] = await Promise.all([
-        colourFor?.(whole),
-        findings.ensure(neededFindings(params), whole),
-      ]);
-      const wider = withSurroundings(frame, source, bendingReach(params, findings, frame, source));
+      const [found] = await Promise.all([colourFor?.(whole), findings.ensure(neededFindings(params), whole)]);
+      colour = found ?? colour;
+      const reach = bendingReach(params, {
+        findings: findings.known,
+        carry: AS_FOUND,
+        photoToBuffer: photoToFrame(frame, source),
+        placement: frame,
+      });
+      const wider = withSurroundings(frame, source, reach);
       around = wider.around;
       return wider.placement;
     },
@@ -175,37 +178,3 @@ async function renderNow(
 }
 
 const photoToFrame = ({ toFrame }: FramePlacement, source: Size) => compose(scaling(UNIT, source), toFrame);
-
-/** How far from beside the frame the edit brings things in, in its pixels. */
-function bendingReach(
-  params: Partial<ProcessParams>,
-  { known }: PhotoFindings,
-  frame: FramePlacement,
-  source: Size,
-): number {
-  const context = {
-    findings: known,
-    carry: AS_FOUND,
-    photoToBuffer: photoToFrame(frame, source),
-    placement: frame,
-  };
-  return STAGES.filter(({ bends, hasWork }) => bends && hasWork(params)).reduce(
-    (sum, stage) => sum + stage.reach(params, context),
-    0,
-  );
-}
-
-/** The frame with as much of the photo around it as there is, up to the reach. */
-function withSurroundings(frame: FramePlacement, source: Size, reach: number) {
-  const { frameWidth, frameHeight, toFrame } = frame;
-  const photo = mapRect(toFrame, { x: 0, y: 0, width: source.width, height: source.height });
-  const room = (distance: number) => clamp(Math.floor(distance + 1e-6), 0, reach);
-  const around = { x: room(-photo.x), y: room(-photo.y) };
-  const placement = {
-    ...frame,
-    frameWidth: frameWidth + around.x + room(photo.x + photo.width - frameWidth),
-    frameHeight: frameHeight + around.y + room(photo.y + photo.height - frameHeight),
-    toFrame: compose(toFrame, translation(around.x, around.y)),
-  };
-  return { placement, around };
-}

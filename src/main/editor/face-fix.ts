@@ -138,7 +138,7 @@ function marksOf(tool: FaceTool, { eyes, mouth, nostrils, width }: FaceSketch): 
   if (tool === 'neck') return [];
   const eyeWidth = Math.max(...eyes.map(({ outer, inner }) => distance(outer, inner)));
   // Dark circles begin at the very lid.
-  const [core, reach] = tool === 'shine' ? [0.25, 0.5] : [0.12, 0.24];
+  const [core, reach] = tool === 'shine' ? [0.18, 0.36] : [0.12, 0.24];
   const mouthWidth = distance(...mouth);
   return [
     ...eyes.map(({ outer, inner }): Mark => [outer, inner, core * eyeWidth, reach * eyeWidth]),

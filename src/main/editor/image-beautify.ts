@@ -1,10 +1,11 @@
 import { changeBackground, shrinkFrame, type BackgroundEdit } from '#pellux-native';
 import { clamp } from '#shared/clamp';
 import type { MattePlane } from '#shared/matte-types';
+import type { RgbFrame } from '#shared/pixel-frames';
 import type { BackgroundBlend, ImageBeautifyProcessParams, SkyReplacePreset } from '#shared/process-params';
 import { isImageBeautifyIdentity, replacesSky } from '#shared/process-params';
 import { SKY_PRESETS } from '#shared/sky-presets';
-import { BACKDROP_LONG_EDGE, boxBlurMasked, measureBackdrop } from './backdrop';
+import { BACKDROP_LONG_EDGE, boxBlurMasked, measureBackdrop, measureBorder } from './backdrop';
 import { computeDragProxySize } from './drag-proxy';
 
 export interface ImageBeautifyOptions extends ImageBeautifyProcessParams {
@@ -31,9 +32,7 @@ export function applyBackgroundCleanup(
 ): Float32Array {
   if (cleanup <= 0 && evenLight <= 0) return rgb;
   const person = { data: mask, width: maskWidth, height: maskHeight };
-  const small = computeDragProxySize(width, height, BACKDROP_LONG_EDGE);
-  const frame = small.scale < 1 ? shrinkFrame(rgb, width, height, small.width, small.height) : rgb;
-  const { plain, lift } = measureBackdrop({ rgb: frame, width: small.width, height: small.height }, person);
+  const { plain, lift } = measureBackdrop(smallOf(rgb, width, height), person);
   const edit: BackgroundEdit = {
     person,
     cleanup: { strength: clamp(cleanup, 0, 1), plain },
@@ -54,8 +53,12 @@ export function applyBackgroundReplace(
   blend: BackgroundBlend,
   feather: number,
 ): Float32Array {
-  const fill = fillOf({ data: mask, width: maskWidth, height: maskHeight }, color, opacity, blend, feather);
-  return fill ? changeBackground(rgb, width, height, { fill }, { atOnce: true }) : rgb;
+  const person = { data: mask, width: maskWidth, height: maskHeight };
+  const fill = fillOf(person, color, opacity, blend, feather);
+  if (!fill) return rgb;
+  const behind = { ...person, data: mask.map((value) => 1 - value) };
+  const border = measureBorder(smallOf(rgb, width, height), behind);
+  return changeBackground(rgb, width, height, { person, fill: { ...fill, border } }, { atOnce: true });
 }
 
 export function applySkyReplace(
@@ -72,8 +75,16 @@ export function applySkyReplace(
   matteHeight = 0,
 ): Float32Array {
   if (strength <= 0 || !matte?.length || matteWidth <= 0 || matteHeight <= 0) return rgb;
-  const sky = skyOf({ data: matte, width: matteWidth, height: matteHeight }, preset, strength, UPRIGHT);
+  const plane = { data: matte, width: matteWidth, height: matteHeight };
+  const border = measureBorder(smallOf(rgb, width, height), plane);
+  const sky = { ...skyOf(plane, preset, strength, UPRIGHT), border };
   return changeBackground(rgb, width, height, { sky }, { atOnce: true });
+}
+
+function smallOf(rgb: Float32Array, width: number, height: number): RgbFrame {
+  const small = computeDragProxySize(width, height, BACKDROP_LONG_EDGE);
+  const frame = small.scale < 1 ? shrinkFrame(rgb, width, height, small.width, small.height) : rgb;
+  return { rgb: frame, width: small.width, height: small.height };
 }
 
 export function applyImageBeautify(
@@ -120,7 +131,7 @@ export function skyOf(
   preset: SkyReplacePreset,
   strength: number,
   down: Downwards,
-): BackgroundEdit['sky'] {
+): NonNullable<BackgroundEdit['sky']> {
   const { top, bottom } = SKY_PRESETS.find(({ id }) => id === preset)!;
   const coverage = skyReplacementCoverage(strength);
   return { matte, coverage, top: channelsOf(top)!, bottom: channelsOf(bottom)!, down };
@@ -136,7 +147,13 @@ export function fillOf(
 ): BackgroundEdit['fill'] {
   const colour = channelsOf(color);
   if (!colour || opacity <= 0) return undefined;
-  return { colour, opacity: Math.min(1, opacity), blend, around: feathered(person, feather) };
+  return {
+    colour,
+    opacity: Math.min(1, opacity),
+    blend,
+    feather: Math.min(1, feather),
+    softPerson: feather > 0 ? softened(person) : undefined,
+  };
 }
 
 function channelsOf(color: string): [number, number, number] | null {
@@ -146,23 +163,17 @@ function channelsOf(color: string): [number, number, number] | null {
 }
 
 /** Of the matte's long edge, for the softest edge. */
-const FEATHER = 0.015;
-
-let lastFeathered: { of: Float32Array; feather: number; plane: MattePlane } | undefined;
+const SOFTNESS = 0.015;
+const soft = new WeakMap<Float32Array, MattePlane>();
 
 /** The soft edge lies within people: outside, the old background would shine round them. */
-function feathered(person: MattePlane, feather: number): MattePlane {
-  if (feather <= 0) return person;
-  if (lastFeathered?.of === person.data && lastFeathered.feather === feather) return lastFeathered.plane;
-  const { data, width, height } = person;
-  const everywhere = new Float32Array(data.length).fill(1);
-  const radius = feather * FEATHER * Math.max(width, height);
-  const soft = boxBlurMasked(data, everywhere, width, height, radius);
-  const plane = {
-    data: soft.map((value, at) => Math.min(data[at], Math.max(0, 2 * value - 1))),
-    width,
-    height,
-  };
-  lastFeathered = { of: data, feather, plane };
+function softened({ data, width, height }: MattePlane): MattePlane {
+  let plane = soft.get(data);
+  if (!plane) {
+    const everywhere = new Float32Array(data.length).fill(1);
+    const blurred = boxBlurMasked(data, everywhere, width, height, SOFTNESS * Math.max(width, height));
+    const inner = blurred.map((value, at) => Math.min(data[at], Math.max(0, 2 * value - 1)));
+    soft.set(data, (plane = { data: inner, width, height }));
+  }
   return plane;
 }

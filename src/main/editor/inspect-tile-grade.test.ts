@@ -7,8 +7,10 @@ import { defaultGeometry, type EditGeometry } from '#shared/editor-types';
 import { createInspectTileCache } from '#shared/preview-inspect-render';
 import { extractFloatRect, type PixelRect } from '#shared/preview-inspect-tiles';
 import type { ProcessParams } from '#shared/process-params';
+import { faceMesh } from '../../../tests/support/face-mesh';
 import { decodeFullResSource } from './decode-preview';
 import { decodeRegionIsolated } from './decode-preview-process-host';
+import { renderFullResolution } from './export-render';
 import { applyGeometry, placementOf } from './geometry';
 import {
   gradeInspectViewport,
@@ -80,6 +82,44 @@ test.each<[string, Partial<ProcessParams>, Partial<EditGeometry>]>([
   if (!answer.ok) throw new Error(answer.reason);
   expect(answer).toMatchObject({ width: 260, height: 230, originX: 380, originY: 410, tileCount: 4 });
   expect(largestGap(answer.rgb, await fromWhole(params, geometry(framing), view))).toBeLessThan(1e-4);
+});
+
+const face = faceMesh({ width: 1000, height: 1500 }, { x: 560, y: 700, width: 300 });
+const radial = {
+  id: 'a',
+  providerId: 'radial-gradient',
+  manualMask: { kind: 'radial', cx: 0.6, cy: 0.5, inner: 0.1, outer: 0.4 },
+  params: { exposure: 0.5, clarity: 0.5 },
+};
+
+test.each<[string, object, Partial<EditGeometry>]>([
+  // Close beside the cheek, which the slider moves.
+  [
+    'a face at the edge of the crop',
+    { slimFace: 0.6, lensDistortion: 0.3 },
+    { crop: { x: 0.41, y: 0.3, width: 0.5, height: 0.5 } },
+  ],
+  ['a layer', { localAdjustments: [radial] }, { rotation: 90 }],
+])('%s looks as in the exported file', async (_, params, framing) => {
+  const known = { faceGeoms: [face] };
+  const file = await renderFullResolution(photo, params, geometry(framing), known);
+  const viewport = { x: 0, y: 150, width: 300, height: 400 };
+  const answer = await gradeInspectViewportFromFile({
+    sourcePath: photo,
+    viewport,
+    params,
+    geometry: geometry(framing),
+    tileSize: 256,
+    cache: createInspectTileCache(2 ** 26),
+    ...known,
+  });
+  if (!answer.ok) throw new Error(answer.reason);
+  const pixels = Float32Array.from(
+    file.pixels.filter((__, i) => i % 4 !== 3),
+    (byte) => byte / 255,
+  );
+  const part = extractFloatRect(pixels, file.width, file.height, viewport);
+  expect(largestGap(answer.rgb, part)).toBeLessThan(0.6 / 255);
 });
 
 describe('the cache', () => {

@@ -77,7 +77,12 @@ export async function gradeInspectViewport(
   const plan = planTiles(source, edit);
   if ('ok' in plan) return plan;
   const tiles = visibleTiles(source, request.viewport, request.tileSize);
-  const graded = await gradeTiles(tiles, { source, edit, halo: plan.halo, finish: (rgb) => rgb });
+  const graded = await gradeTiles(tiles, {
+    source,
+    edit,
+    surroundings: plan.surroundings,
+    finish: (rgb) => rgb,
+  });
   const { width, height } = source;
   const rgb = pixelsOf({ x: 0, y: 0, width, height }, graded);
   return { ok: true, rgb, kind: plan.kind, tileCount: tiles.length };
@@ -98,11 +103,11 @@ async function gradeView(
     decodeRegionIsolated(sourcePath, around),
   );
   if ('ok' in view) return view;
-  const { source, kind, halo, revision } = view;
+  const { source, kind, surroundings, revision } = view;
   const viewport = scalePixelRect(request.viewport, previewSize ?? source, source);
   const tiles = visibleTiles(source, viewport, tileSize);
   const cache = tileStore<Float32Array>(request.cache ?? inspectTileCache(), `rgb ${revision}`);
-  const work = { source, edit: known.edit, halo, cache, finish: (rgb: Float32Array) => rgb };
+  const work = { source, edit: known.edit, surroundings, cache, finish: (rgb: Float32Array) => rgb };
   const graded = await gradeTiles(tiles, work);
   if (request.prefetchNeighbors) await gradeTiles(neighborsOf(tiles, source), work);
   const { x: originX, y: originY, width, height } = viewport;

@@ -17,12 +17,15 @@ import { hueOf } from '#shared/skin-color-voter';
 import { resampleMask } from './local-mask';
 
 const linesOf = ({ strokes, radius }: BrushMask): StrokeLine[] =>
-  strokes.map((stroke) => ({
-    points: Float32Array.from(stroke.points.flatMap(({ x, y }) => [x, y])),
-    count: stroke.points.length,
-    radius: stroke.radius ?? radius,
-    erase: stroke.erase,
-  }));
+  strokes.map((stroke) => {
+    const count = stroke.points.length;
+    const points = new Float32Array(2 * count);
+    for (let i = 0; i < count; i++) {
+      points[2 * i] = stroke.points[i].x;
+      points[2 * i + 1] = stroke.points[i].y;
+    }
+    return { points, count, radius: stroke.radius ?? radius, erase: stroke.erase };
+  });
 
 export const buildBrushMask = (mask: BrushMask, width: number, height: number): Float32Array =>
   drawStrokes(linesOf(mask), new Float32Array(width * height), width, height, { atOnce: true });

@@ -13,6 +13,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { defaultProcessParams } from '#pellux-native';
 import { defaultGeometry } from '#shared/editor-types';
 import { GRADE_SCHEMA_VERSION, identityManualDelta } from '#shared/layered-color-grade';
+import { createLocalAdjustmentLayer } from '#shared/local-adjustment';
 import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import { photoIdForPath } from '#shared/photo-id';
 import { turnsDone } from '../file-turns';
@@ -53,6 +54,19 @@ test('the newest edit is the one that stays, and nothing else is left in the fol
   void writePhotoEdit(folder, 'a', editWith(0.6));
   await turnsDone();
   expect(readdirSync(folder)).toEqual(['a.json']);
+});
+
+test('painted masks are in the file as in the edit, in each of its steps', async () => {
+  const strokes = [{ erase: false, points: [{ x: 0.1, y: 1 / 3 }] }];
+  const manualMask = { kind: 'brush', radius: 0.04, strokes } as const;
+  const localAdjustments = ['a', 'b'].map((id) =>
+    createLocalAdjustmentLayer('brush', id, { name: '"画笔"', manualMask: { ...manualMask } }),
+  );
+  const edit = editWith(0.1);
+  const params = { ...edit.params, localAdjustments };
+  const painted = { ...edit, params, undoHistory: [params, edit.params, params] };
+  await writePhotoEdit(folder, 'a', painted);
+  expect(readFileSync(join(folder, 'a.json'), 'utf8')).toBe(JSON.stringify(painted));
 });
 
 test('a photo whose path is too long for the name of an edit file has no edit to delete', async () => {

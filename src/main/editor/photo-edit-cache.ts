@@ -1,7 +1,9 @@
+import { randomUUID } from 'node:crypto';
 import { rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { parseGeometry } from '#shared/editor-types';
 import { isRecord } from '#shared/is-record';
+import type { BrushMask, ManualMask } from '#shared/local-adjustment';
 import { hydratePersistedLayers } from '#shared/layered-color-grade';
 import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import { photoIdForPath } from '#shared/photo-id';
@@ -24,7 +26,7 @@ const photoEditFile = (folder: string, photoId: string) => join(folder, `${photo
 const readable = new Map<string, boolean>();
 
 export async function writePhotoEdit(folder: string, photoId: string, edit: PersistedPhotoEdit) {
-  const text = JSON.stringify(edit);
+  const text = textOf(edit);
   const file = photoEditFile(folder, photoId);
   return inTurn(file, async () => {
     if (!readable.has(file)) await load(file).catch(() => {});
@@ -32,6 +34,23 @@ export async function writePhotoEdit(folder: string, photoId: string, edit: Pers
     await replaceFile(file, text);
     readable.set(file, true);
   });
+}
+
+const PAINTED = `painted ${randomUUID()}`;
+const paintedTexts = new WeakMap<BrushMask, Buffer>();
+
+/** Painted masks are most of an edit, and stand in each of its steps: one that stays is written out once. */
+function textOf(edit: PersistedPhotoEdit): Buffer {
+  const painted: Buffer[] = [];
+  const rest = JSON.stringify(edit, (key, value: ManualMask | undefined) => {
+    if (key !== 'manualMask' || value?.kind !== 'brush') return value;
+    const text = paintedTexts.get(value) ?? Buffer.from(JSON.stringify(value));
+    paintedTexts.set(value, text);
+    painted.push(text);
+    return PAINTED;
+  });
+  const parts = rest.split(JSON.stringify(PAINTED)).map((part) => Buffer.from(part));
+  return Buffer.concat(parts.flatMap((part, index) => (index > 0 ? [painted[index - 1], part] : [part])));
 }
 
 /** Null when the photo has no edit. An edit that can't be read is a failure: it is still there. */

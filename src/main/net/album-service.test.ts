@@ -1,5 +1,8 @@
+import { existsSync } from 'node:fs';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { generate } from 'selfsigned';
 import { afterAll, afterEach, describe, expect, test, vi } from 'vitest';
 import type { ServiceSwitches } from '../../album-service/service';
@@ -47,6 +50,17 @@ describe('whatever the service does, there is an answer, and nothing secret in t
     expect(await ask([service.host], 50_000)).toEqual({ ok: false });
     delete service.switches.instead;
     expect(logged.mock.calls).toEqual([['[album-service] client/config:', 'the answer is too long']]);
+  });
+
+  test('a transfer that stands still: it is given up, and nothing passes for its file', async () => {
+    const hosts = async () => [service.host];
+    const client = createAlbumService({ hosts, deviceId: async () => 'd' }, 200);
+    service.switches.delayMs = 1000;
+    const request = { recordId: 1, file: join(tmpdir(), 'pellux-standstill'), size: 1 };
+    await expect(client.downloadOriginal(request)).rejects.toThrow('it stands still');
+    delete service.switches.delayMs;
+    expect(await client.downloadOriginal(request)).toMatchObject({ ok: false, unauthorized: true });
+    expect(existsSync(request.file)).toBe(false);
   });
 
   test('away: only then is the next address tried', async () => {

@@ -91,7 +91,7 @@ export interface AlbumService {
   ): Promise<ServiceAnswer<AnswerOf<Name>>>;
 }
 
-export function createAlbumService(identity: ServiceIdentity): AlbumService {
+export function createAlbumService(identity: ServiceIdentity, standstillMs = STANDSTILL_MS): AlbumService {
   const send = createServiceConnection(identity);
 
   return {
@@ -134,7 +134,7 @@ export function createAlbumService(identity: ServiceIdentity): AlbumService {
         token,
         args: { recordId },
         signal,
-        standstillMs: STANDSTILL_MS,
+        standstillMs,
         headers: there > 0 && there < size ? { Range: `bytes=${there}-` } : {},
         write: (sent) => sent.end(),
       });
@@ -174,7 +174,7 @@ export function createAlbumService(identity: ServiceIdentity): AlbumService {
           token,
           args: {},
           signal: AbortSignal.any([answered.signal, ...(signal ? [signal] : [])]),
-          standstillMs: STANDSTILL_MS,
+          standstillMs,
           headers: { 'Content-Type': contentType, 'Content-Length': head.length + size + tail.length },
           // A failure ends the request, which tells it.
           write: (sent) => void pipeline(body(), sent).catch(() => {}),

@@ -2,6 +2,8 @@ import { createHash, X509Certificate } from 'node:crypto';
 import { Agent } from 'node:https';
 import { connect, type ConnectionOptions, type TLSSocket } from 'node:tls';
 
+const CONNECT_TIMEOUT_MS = 20_000;
+
 /** The pin of RFC 7469: a certificate's public key, hashed. Null when the text is no certificate. */
 export function spkiPinFromPem(pem: string): string | null {
   try {
@@ -49,8 +51,12 @@ export function pinnedAgent(pins: ReadonlySet<string>, ca?: string): Agent {
   const createConnection = (options: ConnectionOptions, done: Done) => {
     const socket = connect(options);
     socket.once('error', done);
+    // A server may take the connection and never say a word.
+    const giveUp = () => socket.destroy(new Error('no connection in time'));
+    socket.setTimeout(CONNECT_TIMEOUT_MS, giveUp);
     socket.once('secureConnect', () => {
       socket.off('error', done);
+      socket.setTimeout(0, giveUp);
       if (certificatePinsMatch(vouchingChain(socket.getPeerX509Certificate()), pins)) done(null, socket);
       else {
         socket.destroy();

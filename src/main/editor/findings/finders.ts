@@ -2,7 +2,7 @@ import type { Rotation } from '#shared/editor-types';
 import type { FindingKinds, FindingName, Findings } from '#shared/findings';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { SETTLE_PREVIEW_LONG_EDGE } from '#shared/preview-quality';
-import { backdrop } from './backdrop';
+import { backdrop, personBorder, skyBorder } from './backdrop';
 import { bareSkin, skinRetouch } from './bare-skin';
 import { darkCircles, neckLines, shine } from './face-light';
 import { clothFolds, clothing, faceBoxes, faceGroups, parts, person, skin } from './people';
@@ -46,4 +46,6 @@ export const finders: { [Name in FindingName]?: Finder<Name> } = {
   sky,
   things,
   backdrop,
+  personBorder,
+  skyBorder,
 };

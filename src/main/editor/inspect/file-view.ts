@@ -59,7 +59,7 @@ export async function planFileView(
     geometry,
     displayedWidth: width,
     displayedHeight: height,
-    halo: plan.halo,
+    halo: plan.surroundings.halo,
     maskRevision,
     bindRevision: `${bindRevision}${identityOf(edit.autoColor)}${await editRevision(edit.params, context)}`,
   });

@@ -17,6 +17,8 @@ export interface FramedSource extends Size {
   /** From fractions of the whole photo to the frame's pixels. */
   photoToFrame: AffineMap;
   sourceLongEdge: number;
+  /** The photo that it is a part of. */
+  photo: Size;
   /** The ungraded pixels of a rectangle. What lies around it, if that is told, will soon be wanted as well. */
   read(rect: PixelRect, around?: PixelRect): Promise<Float32Array>;
 }
@@ -35,6 +37,7 @@ export function framedFile(
     height: frame.height,
     photoToFrame: pictureToFrame(frame, UNIT),
     sourceLongEdge: Math.max(source.width, source.height),
+    photo: source,
     async read(rect, around = rect) {
       const { samples, width, height, toUpright } = await regionOf(inSource(rect), inSource(around));
       const toFrame = compose(toUpright, patchToDisplayedRect({ x: 0, y: 0 }, rect, source, geometry));
@@ -53,6 +56,7 @@ export const framedPicture = ({ rgb, width, height }: RgbFrame): FramedSource =>
   height,
   photoToFrame: { a: width, b: 0, c: 0, d: height, e: 0, f: 0 },
   sourceLongEdge: Math.max(width, height),
+  photo: { width, height },
   read: async (rect) => extractFloatRect(rgb, width, height, rect),
 });
 

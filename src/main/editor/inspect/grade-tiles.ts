@@ -1,17 +1,16 @@
+import { compose, scaling } from '#shared/affine-map';
+import { UNIT } from '#shared/displayed-frame';
 import type { Findings } from '#shared/findings';
 import type { AiAesthetic } from '#shared/layered-color-grade';
 import type { InspectTileCache } from '#shared/preview-inspect-render';
-import {
-  copyRect,
-  expandRectWithHalo,
-  type InspectTile,
-  type PixelRect,
-} from '#shared/preview-inspect-tiles';
+import { copyRect, type InspectTile, type PixelRect } from '#shared/preview-inspect-tiles';
 import type { ProcessParams } from '#shared/process-params';
+import type { Size } from '#shared/rect';
 import { buildReshapeEngineBinding } from '#shared/reshape-engine';
 import type { AutoColor } from '../auto-color';
 import { safetyProfileForAutoColorBase } from '../color-grade-safety';
 import { applyEdit, reachOfEdit } from '../stages/apply-edit';
+import { bendingReach, withSurroundings } from '../stages/bending';
 import { AS_FOUND } from '../stages/carry';
 import type { RenderContext } from '../stages/stage';
 import { placementIn, type FramedSource } from './framed-source';
@@ -38,11 +37,26 @@ export const contextIn = (
   reshapeEngine: buildReshapeEngineBinding(params),
 });
 
-const wholeOf = ({ width, height }: FramedSource): PixelRect => ({ x: 0, y: 0, width, height });
+const wholeOf = ({ width, height }: Size): PixelRect => ({ x: 0, y: 0, width, height });
 
-/** How many pixels each piece needs around it; `Infinity` when only the whole frame can be graded. */
-export const haloOf = (source: FramedSource, edit: TileEdit): number =>
-  reachOfEdit(edit.params, contextIn(source, edit, wholeOf(source)));
+/** What a piece needs around it. */
+export interface Surroundings {
+  /** In pixels; `Infinity` when only the whole frame can be graded. */
+  halo: number;
+  /** How far there is anything: what bends the picture also looks beyond the crop's edge. */
+  ground: PixelRect;
+}
+
+export function surroundingsOf(source: FramedSource, edit: TileEdit): Surroundings {
+  const context = contextIn(source, edit, wholeOf(source));
+  const halo = reachOfEdit(edit.params, context);
+  const reach = bendingReach(edit.params, context);
+  const toFrame = compose(scaling(source.photo, UNIT), source.photoToFrame);
+  const frame = { frameWidth: source.width, frameHeight: source.height, toFrame };
+  const { around, placement } = withSurroundings(frame, source.photo, reach);
+  const { frameWidth: width, frameHeight: height } = placement;
+  return { halo, ground: { x: -around.x, y: -around.y, width, height } };
+}
 
 type Core = Uint8Array | Float32Array;
 
@@ -63,7 +77,7 @@ export function tileStore<Pixels extends Core>(
 interface TileWork<Pixels extends Core> {
   source: FramedSource;
   edit: TileEdit;
-  halo: number;
+  surroundings: Surroundings;
   /** By the tiles' ids. */
   cache?: TileStore<Pixels>;
   /** What becomes of a piece's pixels. */
@@ -84,13 +98,22 @@ interface Piece<Pixels extends Core> {
 
 async function gradePiece<Pixels extends Core>(
   rect: PixelRect,
-  { source, edit, halo, finish, around, signal, background }: TileWork<Pixels>,
+  { source, edit, surroundings, finish, around, signal, background }: TileWork<Pixels>,
 ): Promise<Piece<Pixels>> {
   signal?.throwIfAborted();
-  const placed = expandRectWithHalo(rect, halo, source);
-  const rgb = await source.read(placed, around && expandRectWithHalo(around, halo, source));
-  const context = { ...contextIn(source, edit, placed), autoColor: edit.autoColor, signal, background };
-  const graded = await applyEdit({ ...placed, rgb }, edit.params, context);
+  const withHalo = (inner: PixelRect) => commonRect(grown(inner, surroundings.halo), surroundings.ground);
+  const read = withHalo(rect);
+  const rgb = await source.read(read, around && withHalo(around));
+  // Once the picture is bent, it ends with the frame.
+  const placed = commonRect(read, wholeOf(source));
+  const isWider = read.width > placed.width || read.height > placed.height;
+  const graded = await applyEdit({ ...read, rgb }, edit.params, {
+    ...contextIn(source, edit, read),
+    autoColor: edit.autoColor,
+    ...(isWider && { wanted: { ...placed, x: placed.x - read.x, y: placed.y - read.y } }),
+    signal,
+    background,
+  });
   return { rect, placed, pixels: await finish(graded.rgb) };
 }
 
@@ -176,6 +199,13 @@ function piecesOf(tiles: readonly InspectTile[]): InspectTile[][] {
   }
   return pieces.map((piece) => piece.tiles);
 }
+
+const grown = ({ x, y, width, height }: PixelRect, by: number): PixelRect => ({
+  x: x - by,
+  y: y - by,
+  width: width + 2 * by,
+  height: height + 2 * by,
+});
 
 function commonRect(a: PixelRect, b: PixelRect): PixelRect {
   const x = Math.max(a.x, b.x);

@@ -55,7 +55,7 @@ export async function paintView(
   const work = {
     source,
     edit: known.edit,
-    halo: view.halo,
+    surroundings: view.surroundings,
     cache: tileStore<Uint8Array>(inspectTileCache(), `bytes ${view.revision}`),
     finish: (rgb: Float32Array) =>
       quantizeRgba(rgb, new Uint8Array(newFrame(Math.ceil(rgb.length / 4)).buffer, 0, rgb.length)),

@@ -3,13 +3,13 @@ import type { FaceGeom } from '#shared/face-geom';
 import type { Findings } from '#shared/findings';
 import { classifyInspectGrade, type InspectGradeKind } from '#shared/inspect-grade-classify';
 import type { InspectGlobalMaskPlane, InspectGlobalMasks } from '#shared/inspect-global-masks';
-import { activeLocalLayers } from '#shared/inspect-local-coords';
 import type { InspectViewportResult } from '#shared/inspect-overlay';
-import type { LocalMaskProviderId } from '#shared/local-adjustment';
+import { workingLocalLayers } from '#shared/local-adjustment';
+import { findingsForMasks } from '#shared/local-mask-needs';
 import type { ClothingMatte } from '#shared/matte-types';
 import { stageEntry } from '#shared/stages';
 import type { FramedSource } from './framed-source';
-import { haloOf, type TileEdit } from './grade-tiles';
+import { surroundingsOf, type Surroundings, type TileEdit } from './grade-tiles';
 
 export type InspectRefusal = Exclude<InspectViewportResult, { ok: true }>;
 
@@ -42,23 +42,15 @@ export const findingsFrom = ({ masks, faceGeoms, bodyPose, clothingMask }: Inspe
   clothing: clothingMask ? garmentOf(clothingMask) : undefined,
 });
 
-const OF_FACES: readonly LocalMaskProviderId[] = ['lips', 'iris', 'face-skin'];
-const OF_PEOPLE: readonly LocalMaskProviderId[] = ['subject', 'background'];
-
 export interface TilePlan {
   kind: Exclude<InspectGradeKind, 'full-frame'>;
-  halo: number;
+  surroundings: Surroundings;
 }
 
 /** Whether tiles can show the edit, and how much around them they read. */
 export function planTiles(source: FramedSource, edit: TileEdit): TilePlan | InspectRefusal {
   const { params, findings } = edit;
   const isKnown = (name: keyof Findings) => findings[name] !== undefined;
-  const hasMask = (provider: LocalMaskProviderId) =>
-    (!OF_FACES.includes(provider) || isKnown('faces')) &&
-    (!OF_PEOPLE.includes(provider) || isKnown('person')) &&
-    (provider !== 'sky' || isKnown('sky')) &&
-    (provider !== 'all-skin' || isKnown('skin'));
   const kind = classifyInspectGrade({
     params,
     globalMasks: isKnown('person') || isKnown('sky') || isKnown('skin'),
@@ -67,9 +59,11 @@ export function planTiles(source: FramedSource, edit: TileEdit): TilePlan | Insp
     planClothingTiles: isKnown('clothing'),
     planImageBeautifyTiles: stageEntry('image').needs(params).every(isKnown),
     planReshapeTiles: isKnown('faces'),
-    planLocalTiles: activeLocalLayers(params).every(({ providerId }) => hasMask(providerId)),
+    planLocalTiles: findingsForMasks(workingLocalLayers(params)).every(isKnown),
   });
-  const halo = haloOf(source, edit);
-  if (kind === 'full-frame' || !Number.isFinite(halo)) return { ok: false, reason: 'full-frame', kind };
-  return { kind, halo };
+  const surroundings = surroundingsOf(source, edit);
+  if (kind === 'full-frame' || !Number.isFinite(surroundings.halo)) {
+    return { ok: false, reason: 'full-frame', kind };
+  }
+  return { kind, surroundings };
 }

@@ -147,6 +147,8 @@ function standUpright(
 const PAD = 0.55 * FACE_UNITS;
 /** Ears and hair go along even with a light touch. */
 const LEAST_BAND = 0.14 * FACE_UNITS;
+/** Up and down the neck follows the jaw in full, sideways only in part: it would look pinched. */
+const NECK_SLIMS = 0.4;
 const CONTOUR_SPACING = 0.03 * FACE_UNITS;
 const SMOOTHING = 0.01 * FACE_UNITS;
 /**
@@ -180,7 +182,14 @@ function warpOf(
   const height = Math.max(Math.abs(ly[152] - ly[10]), 1);
   const contour = resampleClosedContourHandles(lx, ly, dx, dy, FACE_OVAL, { spacing: CONTOUR_SPACING });
   const ears = buildEarFollowHandles(lx, ly, dx, dy, FACE_UNITS, 0, 0);
-  const neck = buildNeckFollowHandles(lx, ly, dx, dy, FACE_UNITS, height);
+  const neck = buildNeckFollowHandles(
+    lx,
+    ly,
+    dx.map((value) => NECK_SLIMS * value),
+    dy,
+    FACE_UNITS,
+    height,
+  );
   const onContour = new Set<number>(FACE_OVAL);
   const held = new Set([...featurePinIndices(sliders), ...(contour ? [] : FACE_OVAL)]);
   const region = regionOf(lx, ly, [ears, neck]);

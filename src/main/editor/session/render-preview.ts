@@ -1,5 +1,6 @@
 import { defaultGeometry } from '#shared/editor-types';
 import { errorCode } from '#shared/error-message';
+import type { FindingName } from '#shared/findings';
 import { validateRenderPreviewRequest } from '#shared/ipc-validators';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
@@ -16,7 +17,7 @@ import { placementOf } from '../geometry';
 import { quantizeSrgbToRgba8OffMain } from '../quantize-rgba-worker-host';
 import { gradeToRgba, type GradeContext } from '../render-common';
 import { isRenderRequestCurrent, noteRenderRequestStarted } from '../render-request-state';
-import { ensureFindings, ensureSkyMatte } from './mattes';
+import { ensureFindings } from './mattes';
 import { activeSession, NO_SESSION, sessionFor, type Session } from './state';
 
 /** Ends the work of the newest request as soon as another one makes it useless. */
@@ -73,10 +74,14 @@ export async function renderOriginalPreview(): Promise<PreviewFrame> {
   return { width, height, pixels, sourcePath: session.sourcePath };
 }
 
+/** The search for it is slow, and what builds on it waits as long. */
+const isOfSky = (name: FindingName) => name === 'sky' || name === 'skyBorder';
+
 async function findForFrame(session: Session, params: ProcessParams, deferHeavyMattes = false) {
   const needed = awaitedFindings(params);
-  const sky = needed.includes('sky') ? ensureSkyMatte(session) : undefined;
-  await ensureFindings(session, ...needed.filter((name) => name !== 'sky'));
+  const ofSky = needed.filter(isOfSky);
+  const sky = ofSky.length > 0 ? ensureFindings(session, ...ofSky) : undefined;
+  await ensureFindings(session, ...needed.filter((name) => !isOfSky(name)));
   if (!sky || !deferHeavyMattes || session.findings.known.sky !== undefined) return sky;
   // It goes on being looked for, for a later frame.
   logPhotoSwitchTrace('sky-deferred', { w: session.preview.width, h: session.preview.height });

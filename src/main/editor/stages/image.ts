@@ -2,6 +2,7 @@ import { changeBackground, type BackgroundEdit } from '#pellux-native';
 import { compose, scaling } from '#shared/affine-map';
 import { UNIT } from '#shared/displayed-frame';
 import type { FindingName } from '#shared/findings';
+import type { MatteBorder } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { extractImageBeautifyParams, replacesSky, type ProcessParams } from '#shared/process-params';
 import { stageEntry } from '#shared/stages';
@@ -24,8 +25,8 @@ export const imageStage: Stage = {
     const missing = stageEntry('image')
       .needs(params)
       .filter((name) => findings[name] === undefined)
-      .map((name) => LACKED[name]!);
-    if (!Object.values(edit).some(Boolean)) return { lacked: missing };
+      .flatMap((name) => LACKED[name] ?? []);
+    if (!edit.cleanup && !edit.evenLight && !edit.fill && !edit.sky) return { lacked: missing };
     // The clean-up alone looks at more than the pixel itself.
     const into = owned && !edit.cleanup ? rgb : takeSpare?.(rgb);
     const options = { photoToBuffer, signal, background, into };
@@ -41,7 +42,7 @@ async function editOf(params: Partial<ProcessParams>, context: RenderContext): P
   const backdrop = findings.backdrop;
   if (person && backdrop) {
     const { bgCleanupStrength, bgEvenLightStrength } = beauty;
-    if (bgCleanupStrength > 0 || bgEvenLightStrength > 0) edit.person = person;
+    edit.person = person;
     if (bgCleanupStrength > 0)
       edit.cleanup = {
         strength: bgCleanupStrength,
@@ -51,13 +52,28 @@ async function editOf(params: Partial<ProcessParams>, context: RenderContext): P
   }
   if (person && beauty.bgReplaceColor) {
     const { bgReplaceColor, bgReplaceOpacity, bgReplaceBlend, bgReplaceFeather } = beauty;
-    edit.fill = fillOf(person, bgReplaceColor, bgReplaceOpacity, bgReplaceBlend, bgReplaceFeather);
+    const fill = fillOf(person, bgReplaceColor, bgReplaceOpacity, bgReplaceBlend, bgReplaceFeather);
+    edit.person = person;
+    edit.fill = fill && { ...fill, border: await borderAlong(findings.personBorder, params, context) };
   }
   if (findings.sky && replacesSky(params)) {
     const { skyReplacePreset, skyReplaceStrength } = beauty;
-    edit.sky = skyOf(carry.plane(findings.sky), skyReplacePreset!, skyReplaceStrength, downOf(context));
+    const sky = skyOf(carry.plane(findings.sky), skyReplacePreset!, skyReplaceStrength, downOf(context));
+    edit.sky = { ...sky, border: await borderAlong(findings.skyBorder, params, context) };
   }
   return edit;
+}
+
+async function borderAlong(
+  border: MatteBorder | null | undefined,
+  params: Partial<ProcessParams>,
+  context: RenderContext,
+): Promise<MatteBorder | undefined> {
+  if (!border) return undefined;
+  const [replaced, kept] = await Promise.all(
+    [border.replaced, border.kept].map((side) => gradedAlong(side, params, context)),
+  );
+  return { ...border, replaced, kept };
 }
 
 /** A small picture of the whole photo, unedited, with the colours that the frame has got. */
