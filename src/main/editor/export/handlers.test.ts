@@ -279,8 +279,8 @@ describe('AI colour', () => {
       const summary = await batch({ sourcePaths: [photo], mode, ...(mode === 'sameParams' && shared) });
       const [row] = summary!.results;
       const file = await pixelsOf(row.status === 'success' ? row.destPath : '');
-      for (const [index, place] of PLACES.entries())
-        for (const [channel, value] of file.pixel(...place).entries())
+      for (const [index, [x, y]] of PLACES.entries())
+        for (const [channel, value] of file.pixel(x, y).entries())
           expect(Math.abs(value - corners[index][channel]), mode).toBeLessThanOrEqual(1);
     }
   });

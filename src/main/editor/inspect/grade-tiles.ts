@@ -121,7 +121,7 @@ async function gradePiece<Pixels extends Core>(
   const isWider = read.width > placed.width || read.height > placed.height;
   const graded = await applyEdit({ ...read, rgb }, seen.params, {
     ...contextIn(source, seen, read),
-    autoColor: edit.autoColor,
+    autoColor: seen.autoColor,
     ...(isWider && { wanted: { ...placed, x: placed.x - read.x, y: placed.y - read.y } }),
     signal,
     background,
