@@ -275,7 +275,7 @@ async function cell(
   };
   await findings?.ensure(neededFindings(params), { samples: rgb, width, height });
   const edited = await applyEdit(picture, colour ? autoColorParams(colour) : params, {
-    ...{ placement, findings: findings?.known, autoColor: colour },
+    ...{ placement, autoColor: colour, findings: findings?.known ?? {} },
     safetyProfile: safetyProfileForAutoColorBase(colour),
   });
   const pixels = quantizeSrgbF32ToRgba8(edited.rgb, width, height);
