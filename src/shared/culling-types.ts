@@ -152,7 +152,7 @@ export interface CullingHealth {
 }
 
 /** Another one for each change of the analysis. */
-export const CULLING_MODEL_VERSION = 'cull-1';
+export const CULLING_MODEL_VERSION = 'cull-2';
 
 export interface QualityMetrics {
   /** 0..1: about 0.02 for a well-exposed photo, 0.3 and more for a dark one. Overexposure has the same scale. */
@@ -162,8 +162,10 @@ export interface QualityMetrics {
   blur: number;
   /** 0..1 */
   dynamicRange: number;
-  /** Of the middle tones, 0..1: frames of one burst can be compared by it. */
+  /** Of the middle tones, 0..1; this and the noise tell frames of one burst apart. */
   brightness?: number;
+  /** The deviation from pixel to pixel, 1 being the step from black to white. */
+  noise?: number;
   /** Unsigned, 64 bits; near-identical photos differ in few of them. */
   dHash: bigint;
   width: number;

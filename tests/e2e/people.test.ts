@@ -67,3 +67,26 @@ test('the face gets another shape, for the chosen person, and nothing else moves
   await page.getByRole('button', { name: '无', exact: true }).click();
   await expect.poll(() => light(764, 470), { timeout: 30_000 }).toBe(cheek);
 }, 120_000);
+
+test('whitening lightens the face on show, and nothing beside it', async () => {
+  const { page } = app;
+  const canvas = page.locator('[aria-label="效果图"] canvas');
+  /** The green of the forehead and of the wall. */
+  const look = () =>
+    canvas.evaluate((element) => {
+      const { width, height } = element as HTMLCanvasElement;
+      const pixels = (element as HTMLCanvasElement).getContext('2d')!;
+      return [
+        [0.6, 0.31],
+        [0.1, 0.2],
+      ].map(([x, y]) => pixels.getImageData(Math.round(x * width), Math.round(y * height), 1, 1).data[1]);
+    });
+  const [skin, wall] = await look();
+  await page.getByRole('tab', { name: '人像美化' }).click();
+  await page.getByRole('button', { name: '全身美白 / 红润' }).click();
+  const field = page.getByLabel('全身美白 数值');
+  await field.fill('100');
+  await field.press('Enter');
+  await expect.poll(async () => (await look())[0], { timeout: 50_000 }).toBeGreaterThan(skin + 10);
+  expect((await look())[1]).toBe(wall);
+});

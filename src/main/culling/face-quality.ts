@@ -1,5 +1,4 @@
 import { framePicture } from '#pellux-native';
-import sharp from 'sharp';
 import { clamp } from '#shared/clamp';
 import type {
   CullingSensitivity,
@@ -9,10 +8,11 @@ import type {
   QualityMetrics,
 } from '#shared/culling-types';
 import type { NormRect } from '#shared/face-geom';
-import { turnToUpright, type FaceBox } from '#shared/face-box';
+import type { FaceBox } from '#shared/face-box';
 import type { Point } from '#shared/rect';
 import { detectYunetFaceBoxes } from '../editor/yunet-face-detector';
 import { openAnalysisPhoto, type AnalysisPhoto } from './analysis-photo';
+import { faceOnSheet } from './face-sheets';
 import { noiseOf, percentile, sharpnessOf, tilesIn } from './tiles';
 
 const DEFAULT_SENSITIVITY: CullingSensitivity = 'medium';
@@ -161,58 +161,6 @@ export async function analyzePhotoFaces(photo: string | AnalysisPhoto): Promise<
   return judgeFaces(await measureFaces(opened).catch(() => null), null).face;
 }
 
-/** So many faces lie side by side, in two rows, on one picture for the page. */
-export const SHEET_FACES = 4;
-const SHEET_CELL = 256;
-/** Of a face's box: the landmarker looks for a whole head. */
-const CROP = 1.6;
-
-/** The faces as JPEGs, upright and large: in the whole photo, the landmarker overlooks every fifth one. */
-export async function drawFaceSheets(
-  { samples, width, height }: AnalysisPhoto,
-  faces: readonly FaceFigures[],
-): Promise<Buffer[]> {
-  const pixels = samples instanceof Uint8Array ? samples : Uint8Array.from(samples, (value) => value / 257);
-  const photo = sharp(pixels, { raw: { width, height, channels: 3 } });
-  const turn = turnToUpright(
-    faces.map(({ box }) => box),
-    width / height,
-  );
-  const crops = faces.map(async ({ box }) => {
-    const [cx, cy] = [((box.left + box.right) / 2) * width, ((box.top + box.bottom) / 2) * height];
-    const half = (CROP / 2) * Math.max((box.right - box.left) * width, (box.bottom - box.top) * height);
-    const left = Math.max(0, Math.floor(cx - half));
-    const top = Math.max(0, Math.floor(cy - half));
-    const size = {
-      width: Math.min(width, Math.ceil(cx + half)) - left,
-      height: Math.min(height, Math.ceil(cy + half)) - top,
-    };
-    const cell = await photo
-      .clone()
-      .extract({ left, top, ...size })
-      .resize(SHEET_CELL, SHEET_CELL, { fit: 'contain' })
-      .raw()
-      .toBuffer();
-    const raw = { width: SHEET_CELL, height: SHEET_CELL, channels: 3 as const };
-    // In one go with the crop, the codec library would turn the photo first.
-    return { input: turn === 0 ? cell : await sharp(cell, { raw }).rotate(turn).raw().toBuffer(), raw };
-  });
-  const cells = await Promise.all(crops);
-  const sheets = [];
-  for (let first = 0; first < cells.length; first += SHEET_FACES) {
-    const placed = cells.slice(first, first + SHEET_FACES).map((cell, index) => ({
-      ...cell,
-      left: SHEET_CELL * (index % 2),
-      top: SHEET_CELL * Math.floor(index / 2),
-    }));
-    const sheet = sharp({
-      create: { width: 2 * SHEET_CELL, height: 2 * SHEET_CELL, channels: 3, background: '#000' },
-    });
-    sheets.push(sheet.composite(placed).jpeg({ quality: 90 }).toBuffer());
-  }
-  return Promise.all(sheets);
-}
-
 /**
  * All faces together, with what the page has seen on each sheet of them, where it could look. Null stands for a photo
  * that nobody has looked for faces in.
@@ -224,8 +172,7 @@ export function judgeFaces(
   const faces = found ?? [];
   const looks = sheets?.flatMap(({ faces }, sheet) =>
     faces.map((face) => {
-      const { x, y } = face.place ?? { x: 0, y: 0 };
-      return { ...face, index: SHEET_FACES * sheet + (y < 0.5 ? 0 : 2) + (x < 0.5 ? 0 : 1) };
+      return { ...face, index: faceOnSheet(sheet, face.place) };
     }),
   );
   // Now and then the detector takes a soft background for a face.

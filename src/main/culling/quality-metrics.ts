@@ -28,6 +28,7 @@ export async function analyzePhotoQuality(photo: string | AnalysisPhoto): Promis
   const opened = await openAnalysisPhoto(photo);
   const { width, height, small } = opened;
   const tiles = tilesIn(opened);
+  const noise = noiseOf(tiles);
   const lights = tiles.map(({ light }) => light).sort((a, b) => a - b);
   const [dark, middle, bright] = [0.02, 0.5, 0.98].map((share) => percentile(lights, share));
   // A white background is burnt on purpose: it hardly counts unless all the rest is pale as well.
@@ -44,7 +45,8 @@ export async function analyzePhotoQuality(photo: string | AnalysisPhoto): Promis
     // Night and low key are dark, but have their lights.
     underexposure: clamp((0.55 - bright) / 0.4, 0, 1),
     overexposure: Math.max(0.2 * burnt, clamp(burnt / 0.5, 0, 1) * clamp((shadows - 0.3) / 0.15, 0, 1)),
-    blur: sharpnessOf(sharpestTiles(opened), noiseOf(tiles)),
+    blur: sharpnessOf(sharpestTiles(opened), noise),
+    noise: Math.sqrt(noise),
     dynamicRange: bright - dark,
     brightness: middle,
     dHash: differenceHash(small),

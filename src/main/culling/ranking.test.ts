@@ -18,15 +18,15 @@ const face = (minEyeOpenness: number, faceSharpness = 45): FaceAnalysis => ({
   eyeBackend: 'mediapipe',
 });
 
-const photo = (
-  photoId: string,
-  { blur = 60, ...rest }: Partial<CullingRankInput> & { blur?: number } = {},
-) => ({
+type Changes = Partial<CullingRankInput> & { blur?: number; brightness?: number; noise?: number };
+const photo = (photoId: string, { blur = 60, brightness, noise, ...rest }: Changes = {}) => ({
   photoId,
   metrics: {
     underexposure: 0.02,
     overexposure: 0.02,
     blur,
+    brightness,
+    noise,
     dynamicRange: 0.7,
     dHash: 0n,
     width: 2000,
@@ -67,6 +67,20 @@ test('in a burst, open eyes and sharpness outweigh every aesthetic score', () =>
   expect(ranks).toEqual({ best: 1, soft: 2, blink: 3 });
   expect(buckets).toMatchObject({ aiPick: ['best'], closedEyes: ['blink'], duplicate: ['blink', 'soft'] });
   expect(decisions[1].reasons).toEqual([{ code: 'duplicate', label: '连拍组内第 2：不如优选清晰' }]);
+});
+
+test('where nobody has open eyes, the clearest frame is on top', () => {
+  const shut = { faceClosedEyes: true };
+  const { ranks } = decide(
+    [
+      photo('soft', { face: face(0.24, 36), blur: 50, ...shut }),
+      photo('clear', { face: face(0.2), ...shut }),
+      photo('dark', { face: face(0.2), brightness: 0.1, ...shut }),
+      photo('noisy', { face: face(0.2), noise: 0.02, ...shut }),
+    ],
+    [burst('soft', 'clear', 'dark', 'noisy')],
+  );
+  expect(ranks).toEqual({ clear: 1, soft: 2, noisy: 3, dark: 4 });
 });
 
 test('a boost decides between photos that are alike', () => {

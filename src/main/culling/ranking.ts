@@ -135,7 +135,7 @@ const SHARP = 60;
 /** 0 for closed eyes, 1 for open ones: how wide they are open beyond that is the person's own. */
 const eyesOf = ({ face }: CullingRankInput): number =>
   face && face.faceCount > 0 && face.eyeBackend === 'mediapipe'
-    ? clamp((face.minEyeOpenness - 0.2) / 0.3, 0, 1)
+    ? clamp((face.minEyeOpenness - 0.27) / 0.2, 0, 1)
     : 1;
 
 const exposureOf = ({ metrics }: CullingRankInput) =>
@@ -166,6 +166,8 @@ function scoreOf(
 
 /** What a frame may lose against the best of its burst. */
 const BURST_LOSS: Worth = { people: 60, sharpness: 70, eyes: 60, exposure: 40 };
+/** With so much noise, half of what a frame shows is gone. */
+const HALF_HIDDEN = 0.02;
 /** So much does the light change within a burst. */
 const USUAL_STOPS = 0.7;
 /** How much of all other differences stays. */
@@ -190,17 +192,22 @@ function scoreBurst(members: readonly Ranked[], boost: (id: string) => number) {
 function worthOf(input: CullingRankInput, members: readonly CullingRankInput[]): Worth {
   const withFaces = members.filter(hasFace);
   const rivals = withFaces.length > 0 ? withFaces : members;
-  const share = (of: (input: CullingRankInput) => number) => {
-    const best = Math.max(...rivals.map(of));
-    return best > 0 ? clamp(of(input) / best, 0, 1) : 1;
-  };
+  const best = (of: (input: CullingRankInput) => number) => Math.max(...rivals.map(of));
+  const share = (of: (input: CullingRankInput) => number) => clamp(of(input) / (best(of) || 1), 0, 1);
+  // Where nobody's eyes are open, it means nothing that some are a little less closed.
+  const lag = (of: (input: CullingRankInput) => number) => clamp(best(of) - of(input), 0, 1);
   return {
-    people: share(({ face }) => face?.faceCount ?? 0),
-    // What is crisp already gains little by being crisper.
-    sharpness: share(({ metrics: { blur } }) => blur / (blur + SHARP)),
-    eyes: share(eyesOf),
-    exposure: share(exposureOf) * exposureAmong(input, rivals),
+    people: withFaces.length > 0 ? share(({ face }) => face?.faceCount ?? 0) : 1,
+    sharpness: share(clarityOf),
+    eyes: 1 - lag(eyesOf),
+    exposure: (1 - lag(exposureOf)) * exposureAmong(input, rivals),
   };
+}
+
+/** Noise hides what is sharp, and what is crisp already gains little by being crisper. */
+function clarityOf({ metrics: { blur, noise = 0 } }: CullingRankInput): number {
+  const clear = blur / (1 + (noise / HALF_HIDDEN) ** 2);
+  return clear / (clear + SHARP);
 }
 
 /** A frame that is by stops darker or brighter than most of its burst was exposed wrongly. */

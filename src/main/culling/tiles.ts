@@ -63,10 +63,8 @@ export const percentile = (sorted: readonly number[], share: number): number =>
 
 /** What noise of 1 adds to each kind of detail. */
 const NOISE = { fine: 0.7935, middle: 0.0403, coarse: 0.0073 };
-/** Of no texture, fine detail is so many times as strong as middle detail; noise is four times beyond. */
-const FINEST_TEXTURE = 4.5;
-/** With so much of it, half of what a photo shows is gone. */
-const HALF_HIDDEN = (8 / 255) ** 2;
+/** In a photo of this size, no texture has more fine detail than that, against its middle detail. Noise has. */
+const FINEST_TEXTURE = 2;
 
 /** Its mean square: the flattest parts of a photo show little else. */
 export function noiseOf(tiles: readonly Tile[]): number {
@@ -87,5 +85,5 @@ export function sharpnessOf(tiles: readonly Tile[], noise: number): number {
     coarse += Math.max(0, tile.coarse - NOISE.coarse * noise);
   }
   if (coarse === 0) return 0;
-  return Math.max(0, 200 * (Math.sqrt(middle / coarse) - 0.42)) / (1 + noise / HALF_HIDDEN);
+  return Math.max(0, 200 * (Math.sqrt(middle / coarse) - 0.42));
 }

@@ -1,30 +1,38 @@
 import { compose, scaling } from '#shared/affine-map';
 import { UNIT } from '#shared/displayed-frame';
 import type { Findings } from '#shared/findings';
+import type { AiAesthetic } from '#shared/layered-color-grade';
 import type { InspectTileCache } from '#shared/preview-inspect-render';
 import { copyRect, type InspectTile, type PixelRect } from '#shared/preview-inspect-tiles';
 import type { ProcessParams } from '#shared/process-params';
 import type { Size } from '#shared/rect';
 import { buildReshapeEngineBinding } from '#shared/reshape-engine';
+import type { AutoColor } from '../auto-color';
+import { safetyProfileForAutoColorBase } from '../color-grade-safety';
 import { applyEdit, reachOfEdit } from '../stages/apply-edit';
 import { bendingReach, withSurroundings } from '../stages/bending';
 import { AS_FOUND } from '../stages/carry';
 import type { RenderContext } from '../stages/stage';
+import { editInView } from './edit-in-view';
 import { placementIn, type FramedSource } from './framed-source';
 
 export interface TileEdit {
   params: Partial<ProcessParams>;
   findings: Findings;
+  /** As the open photo has it. */
+  autoColor?: AutoColor | null;
+  aiAesthetic?: AiAesthetic | null;
 }
 
 /** Of a piece as of the whole frame. */
 export const contextIn = (
   source: FramedSource,
-  { params, findings }: TileEdit,
+  { params, findings, autoColor = null, aiAesthetic }: TileEdit,
   rect: PixelRect,
 ): RenderContext => ({
   ...placementIn(source, rect),
-  safetyProfile: 'manual',
+  safetyProfile: safetyProfileForAutoColorBase(autoColor),
+  aiAesthetic,
   findings,
   carry: AS_FOUND,
   reshapeEngine: buildReshapeEngineBinding(params),
@@ -89,19 +97,31 @@ interface Piece<Pixels extends Core> {
   rect: PixelRect;
 }
 
+const withHalo = (rect: PixelRect, { halo, ground }: Surroundings) => commonRect(grown(rect, halo), ground);
+
+/** What a rectangle's grade reads, and the part of the edit that can be seen in it. */
+export function needsOfPiece(
+  rect: PixelRect,
+  { source, edit, surroundings }: Pick<TileWork<Core>, 'source' | 'edit' | 'surroundings'>,
+): { read: PixelRect; seen: TileEdit } {
+  const seen = editInView(source, edit, withHalo(rect, surroundings));
+  return { seen, read: withHalo(rect, surroundingsOf(source, seen)) };
+}
+
 async function gradePiece<Pixels extends Core>(
   rect: PixelRect,
-  { source, edit, surroundings, finish, around, signal, background }: TileWork<Pixels>,
+  work: TileWork<Pixels>,
 ): Promise<Piece<Pixels>> {
+  const { source, surroundings, finish, around, signal, background } = work;
   signal?.throwIfAborted();
-  const withHalo = (inner: PixelRect) => commonRect(grown(inner, surroundings.halo), surroundings.ground);
-  const read = withHalo(rect);
-  const rgb = await source.read(read, around && withHalo(around));
+  const { read, seen } = needsOfPiece(rect, work);
+  const rgb = await source.read(read, around && withHalo(around, surroundings));
   // Once the picture is bent, it ends with the frame.
   const placed = commonRect(read, wholeOf(source));
   const isWider = read.width > placed.width || read.height > placed.height;
-  const graded = await applyEdit({ ...read, rgb }, edit.params, {
-    ...contextIn(source, edit, read),
+  const graded = await applyEdit({ ...read, rgb }, seen.params, {
+    ...contextIn(source, seen, read),
+    autoColor: seen.autoColor,
     ...(isWider && { wanted: { ...placed, x: placed.x - read.x, y: placed.y - read.y } }),
     signal,
     background,

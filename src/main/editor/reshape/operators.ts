@@ -243,7 +243,7 @@ const foreheadHeight: Operator = (mesh, value) => {
 
 const bigEye: Operator = (mesh, value) => {
   const { lx, ly } = mesh;
-  const growth = 0.5 * strengthOf(mesh, value);
+  const growth = 0.9 * strengthOf(mesh, value);
   for (const { lids, iris, around } of EYES) {
     const centre = middleOf(lx, ly, lids);
     const grow = (landmarks: readonly number[], share: number) => {
@@ -289,7 +289,7 @@ const narrow = (mesh: Mesh, landmarks: readonly number[], share: number) => {
 };
 
 const slimNose: Operator = (mesh, value) => narrow(mesh, NOSE_WINGS, 0.45 * strengthOf(mesh, value));
-const narrowNoseBridge: Operator = (mesh, value) => narrow(mesh, NOSE_SIDES, 0.55 * strengthOf(mesh, value));
+const narrowNoseBridge: Operator = (mesh, value) => narrow(mesh, NOSE_SIDES, 0.75 * strengthOf(mesh, value));
 
 const noseLength: Operator = (mesh, value) => {
   const down = 0.06 * mesh.height * strengthOf(mesh, value);

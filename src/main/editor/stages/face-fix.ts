@@ -15,9 +15,13 @@ export const faceFixStage: Stage = {
       (corrections ?? []).map((correction) => ({ correction, strength })),
     );
     const { rgb, width, height } = frame;
-    const missing = wanted.find(([, corrections]) => corrections === undefined);
+    const missing = wanted.some(([, corrections]) => corrections === undefined);
+    const start = performance.now();
+    const corrected = await correctLight(rgb, width, height, shares, inPlace(frame, context));
+    const isNeckAlone = wanted.length === 1 && wanted[0][1] === neckLines;
     return {
-      rgb: await correctLight(rgb, width, height, shares, inPlace(frame, context)),
+      rgb: corrected,
+      ...(isNeckAlone && { metrics: { neckMs: performance.now() - start } }),
       ...(missing && withoutSkin(context.findings, undefined)),
     };
   },
