@@ -65,7 +65,10 @@ export async function cancelPrefaceVideoUpload(uploadId: string) {
  * Writes only what changes: `current` may be no more than a guess, when the album could not be read. The
  * slots come back with their new stamp.
  */
-export async function changeAlbumMedia<Current extends Partial<AlbumMediaSlots>, Change extends Partial<AlbumMediaSlots>>(
+export async function changeAlbumMedia<
+  Current extends Partial<AlbumMediaSlots>,
+  Change extends Partial<AlbumMediaSlots>,
+>(
   { albumId, albumName }: Album,
   current: Current,
   change: Change,
