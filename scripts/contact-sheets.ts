@@ -4,6 +4,7 @@ import sharp from 'sharp';
 import { defaultProcessParams } from '#pellux-native';
 import { clamp } from '#shared/clamp';
 import type { FaceGeom } from '#shared/face-geom';
+import { createLocalAdjustmentLayer } from '#shared/local-adjustment';
 import { deserializeFaceGeoms } from '#shared/persisted-geom';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { FACE_RESHAPE_DEFAULTS, type ProcessParams } from '#shared/process-params';
@@ -20,6 +21,8 @@ import { drawPortrait } from '../tests/support/portrait';
 const { LOOKS_PHOTOS } = process.env;
 const CELL = 400;
 const TITLE = 36;
+/** Of a photograph of 24 megapixels. */
+const FILE_EDGE = 6000;
 
 interface Picture extends RgbFrame {
   findings?: PhotoFindings;
@@ -31,9 +34,9 @@ interface Sheet {
   name: string;
   /**
    * What is shown besides the chart and the photographs: their faces, of which the detector's five points alone tell
-   * without the page; or faces with a mesh.
+   * without the page; faces with a mesh; or places with fine outlines in the size of the file, where masks end.
    */
-  of?: 'faces' | 'meshes';
+  of?: 'faces' | 'meshes' | 'outlines';
   columns: { title: string; params: Partial<ProcessParams> }[];
 }
 
@@ -88,6 +91,13 @@ function sheets(): Sheet[] {
     ...Object.keys(FACE_RESHAPE_DEFAULTS).map((name) => ({
       ...slider(name, isTwoWay(name) ? TWO_WAY : ONE_WAY, (value) => ({ [name]: value })),
       of: 'meshes' as const,
+    })),
+    ...(['subject', 'background', 'sky'] as const).map((providerId) => ({
+      ...slider(`mask-${providerId}`, [-0.7, 0, 0.7], (exposure) => {
+        const layer = createLocalAdjustmentLayer(providerId, providerId);
+        return { localAdjustments: [{ ...layer, params: { ...layer.params, exposure } }] };
+      }),
+      of: 'outlines' as const,
     })),
     slider('split-teal-orange', ONE_WAY, (value) => ({
       splitShadowHue: 0.5,
@@ -166,6 +176,24 @@ async function facesIn(folder: string): Promise<Picture[]> {
     }
   }
   return faces;
+}
+
+/** Round the hair of the largest face; without one, where trees and roofs mostly end. */
+async function outlinesIn(folder: string): Promise<Picture[]> {
+  const pictures = await photosIn(folder, FILE_EDGE);
+  return Promise.all(
+    pictures.map(async (picture, index) => {
+      const { rgb, width, height } = picture;
+      const findings = openFindings(`outlines ${index}`);
+      await findings.ensure(['faceBoxes'], { samples: rgb, width, height });
+      const face = findings.known.faceBoxes?.[0];
+      const size = { width: Math.min(CELL, width), height: Math.min(CELL, height) };
+      const centre = face ? { x: (face.left + face.right) / 2, y: face.top } : { x: 0.5, y: 0.25 };
+      const x = clamp(Math.round(centre.x * width - size.width / 2), 0, width - size.width);
+      const y = clamp(Math.round(centre.y * height - size.height / 2), 0, height - size.height);
+      return { ...picture, findings, part: { x, y, ...size } };
+    }),
+  );
 }
 
 /** Drawn faces behind straight lines: upright, tilted, by the picture's edge, cheek to cheek. */
@@ -280,6 +308,7 @@ export async function run(words: string[], folder: string) {
   const load = {
     photos: async () => [chart(), ...(photos ? await photosIn(photos) : [])],
     faces: async () => (photos ? facesIn(photos) : []),
+    outlines: async () => (photos ? outlinesIn(photos) : []),
     meshes: async () => [...(await drawnFaces()), ...(photos ? await meshesIn(photos) : [])],
   };
   const loaded: { [Name in keyof typeof load]?: Promise<Picture[]> } = {};
