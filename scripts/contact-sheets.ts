@@ -5,9 +5,9 @@ import { defaultProcessParams } from '#pellux-native';
 import { clamp } from '#shared/clamp';
 import type { FaceGeom } from '#shared/face-geom';
 import { createLocalAdjustmentLayer } from '#shared/local-adjustment';
-import { deserializeFaceGeoms } from '#shared/persisted-geom';
+import { deserializeBodyPose, deserializeFaceGeoms } from '#shared/persisted-geom';
 import type { RgbFrame } from '#shared/pixel-frames';
-import { FACE_RESHAPE_DEFAULTS, type ProcessParams } from '#shared/process-params';
+import { BODY_SLIM_DEFAULTS, FACE_RESHAPE_DEFAULTS, type ProcessParams } from '#shared/process-params';
 import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
 import type { Rect } from '#shared/rect';
 import { neededFindings } from '#shared/stages';
@@ -34,9 +34,10 @@ interface Sheet {
   name: string;
   /**
    * What is shown besides the chart and the photographs: their faces, of which the detector's five points alone tell
-   * without the page; faces with a mesh; or places with fine outlines in the size of the file, where masks end.
+   * without the page; faces with a mesh; whole photographs with all that is found in them; or places with fine
+   * outlines in the size of the file, where masks end.
    */
-  of?: 'faces' | 'meshes' | 'outlines';
+  of?: 'faces' | 'meshes' | 'scenes' | 'outlines';
   columns: { title: string; params: Partial<ProcessParams> }[];
 }
 
@@ -59,6 +60,17 @@ const SKIN_TOOLS = [
   'skinWhitenStrength',
   'skinRosyStrength',
 ];
+
+const BODY_TOOLS = Object.keys(BODY_SLIM_DEFAULTS);
+/** With what else they need to show. */
+const SCENE_TOOLS: Record<string, Partial<ProcessParams>> = {
+  clothingFineWrinkleStrength: {},
+  clothingCoarseWrinkleStrength: {},
+  bgCleanupStrength: {},
+  bgEvenLightStrength: {},
+  bgReplaceOpacity: { bgReplaceColor: '#1d4f91' },
+  skyReplaceStrength: { skyReplacePreset: 'sunset' },
+};
 
 const isTwoWay = (name: string) => /^(chin|foreheadH|eyeD|noseL|lipT|philtrumL|eyebrow)/.test(name);
 
@@ -98,6 +110,10 @@ function sheets(): Sheet[] {
         return { localAdjustments: [{ ...layer, params: { ...layer.params, exposure } }] };
       }),
       of: 'outlines' as const,
+    })),
+    ...[...BODY_TOOLS, ...Object.keys(SCENE_TOOLS)].map((name) => ({
+      ...slider(name, [0, 0.3, 0.6, 1], (value) => ({ ...SCENE_TOOLS[name], [name]: value })),
+      of: 'scenes' as const,
     })),
     slider('split-teal-orange', ONE_WAY, (value) => ({
       splitShadowHue: 0.5,
@@ -260,6 +276,20 @@ async function meshesIn(folder: string): Promise<Picture[]> {
   return pictures;
 }
 
+/** An edit file's `bodyPose`, kept beside the photograph as NAME.pose.json, tells where the body lies. */
+async function scenesIn(folder: string): Promise<Picture[]> {
+  const names = (await readdir(folder)).filter((name) => /\.(jpe?g|png)$/i.test(name));
+  return Promise.all(
+    names.sort().map(async (name) => {
+      const path = join(folder, name);
+      const told = await readFile(`${path}.pose.json`, 'utf8').catch(() => 'null');
+      const findings = openFindings(`scene ${name}`);
+      findings.tell({ pose: deserializeBodyPose(JSON.parse(told)) ?? undefined });
+      return { ...(await photo(path, 1920)), findings };
+    }),
+  );
+}
+
 async function cell({ findings, part, ...picture }: Picture, params: Partial<ProcessParams>) {
   const { rgb, width, height } = picture;
   // As part of a preview, so that the detail tools show what they do.
@@ -309,6 +339,7 @@ export async function run(words: string[], folder: string) {
     photos: async () => [chart(), ...(photos ? await photosIn(photos) : [])],
     faces: async () => (photos ? facesIn(photos) : []),
     outlines: async () => (photos ? outlinesIn(photos) : []),
+    scenes: async () => (photos ? scenesIn(photos) : []),
     meshes: async () => [...(await drawnFaces()), ...(photos ? await meshesIn(photos) : [])],
   };
   const loaded: { [Name in keyof typeof load]?: Promise<Picture[]> } = {};

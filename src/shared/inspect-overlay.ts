@@ -66,6 +66,8 @@ export type InspectViewportResult =
 export interface SentInspectRequest extends InspectViewportRequest {
   /** How many pixels of the screen, along a side, show one of the preview. */
   screenScale: number;
+  /** What the page has looked for in vain: a photo without people is not kept waiting for them. */
+  notFound: readonly ('faces' | 'pose')[];
 }
 
 /** As it crosses the bridge: ready to be painted. */

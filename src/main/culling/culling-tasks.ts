@@ -70,10 +70,9 @@ async function analyzePhoto(
 }
 
 async function measurePhoto(path: string, useFace: boolean): Promise<PhotoFigures> {
-  const [photo, takenAt] = await Promise.all([
-    openAnalysisPhoto(path),
-    readCaptureData(path).then(exposureTime, () => undefined),
-  ]);
+  // One after the other: a read that never ends may hold this photo's thread, not also its neighbour's.
+  const photo = await openAnalysisPhoto(path);
+  const takenAt = await readCaptureData(path).then(exposureTime, () => undefined);
   const faces = useFace
     ? await measureFaces(photo).catch((error: unknown) => {
         console.error('[culling] faces can not be found:', error);

@@ -63,8 +63,8 @@ export const percentile = (sorted: readonly number[], share: number): number =>
 
 /** What noise of 1 adds to each kind of detail. */
 const NOISE = { fine: 0.7935, middle: 0.0403, coarse: 0.0073 };
-/** Of no texture, fine detail is so many times as strong as middle detail; noise is four times beyond. */
-const FINEST_TEXTURE = 4.5;
+/** In a photo of this size, no texture has more fine detail than that, against its middle detail. Noise has. */
+const FINEST_TEXTURE = 2;
 
 /** Its mean square: the flattest parts of a photo show little else. */
 export function noiseOf(tiles: readonly Tile[]): number {

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { defaultGeometry, type EditGeometry } from '#shared/editor-types';
 import { createInspectTileCache } from '#shared/preview-inspect-render';
 import { extractFloatRect, type PixelRect } from '#shared/preview-inspect-tiles';
-import type { ProcessParams } from '#shared/process-params';
+import { FACE_RESHAPE_DEFAULTS, type ProcessParams } from '#shared/process-params';
 import { faceMesh } from '../../../tests/support/face-mesh';
 import { decodeFullResSource } from './decode-preview';
 import { decodeRegionIsolated } from './decode-preview-process-host';
@@ -122,6 +122,32 @@ test.each<[string, object, Partial<EditGeometry>]>([
   expect(largestGap(answer.rgb, part)).toBeLessThan(0.6 / 255);
 });
 
+test('what is left out far from a face changes nothing there', async () => {
+  const sliders = Object.keys(FACE_RESHAPE_DEFAULTS).map((key) => [key, 1]);
+  const params = Object.fromEntries(sliders) as Partial<ProcessParams>;
+  const known = { faceGeoms: [faceMesh({ width: 1000, height: 1500 }, { x: 500, y: 750, width: 120 })] };
+  const file = await renderFullResolution(photo, params, geometry(), known);
+  const pixels = Float32Array.from(
+    file.pixels.filter((_, i) => i % 4 !== 3),
+    (byte) => byte / 255,
+  );
+  // From the face to the edges of the photo, to the side as up and down.
+  const places = Array.from({ length: 12 }, (_, i) => [500 + 40 * i, 750] as const);
+  const around = [
+    ...places,
+    ...places.map(([x]) => [500, 750 + 1.5 * (x - 500)]),
+    ...places.map(([x]) => [500, 750 - 1.5 * (x - 500)]),
+  ];
+  for (const [x, y] of around) {
+    const viewport = { x: x - 16, y: y - 16, width: 32, height: 32 };
+    const request = { sourcePath: photo, viewport, params, tileSize: 32, ...known };
+    const answer = await gradeInspectViewportFromFile({ ...request, cache: createInspectTileCache(2 ** 20) });
+    if (!answer.ok) throw new Error(answer.reason);
+    const part = extractFloatRect(pixels, 1000, 1500, viewport);
+    expect(largestGap(answer.rgb, part), `at ${x}, ${y}`).toBeLessThan(0.6 / 255);
+  }
+});
+
 describe('the cache', () => {
   const cache = createInspectTileCache(2 ** 26);
   const kept: string[] = [];
@@ -206,6 +232,7 @@ describe('for the screen', () => {
       viewport: { x: 100, y: 120, width: 100, height: 80 },
       previewSize,
       screenScale: 2,
+      notFound: [],
       ...changes,
     });
 

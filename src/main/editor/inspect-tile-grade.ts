@@ -11,6 +11,7 @@ import {
   type SentInspectRequest,
   type SentInspectResult,
 } from '#shared/inspect-overlay';
+import type { Findings } from '#shared/findings';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { neighborsOf, type InspectTileCache } from '#shared/preview-inspect-render';
 import { resolveInspectTileSize, visibleInspectTiles, type PixelRect } from '#shared/preview-inspect-tiles';
@@ -142,12 +143,18 @@ export async function handleGradeInspectViewportIpc(
   const refusal = refusalFor(request.viewport);
   if (refusal) return refusal;
 
-  const photo = inspectPhotoForSource(request.sourcePath);
+  const photo = inspectPhotoForSource(request.sourcePath, request.params);
   // What is seen was made from other pixels than the file's.
   if (photo?.hasAutoColor) return FULL_FRAME;
-  const edit = { params: request.params, findings: photo?.findings ?? {} };
+  const absent = 'notFound' in request ? request.notFound.map((name) => [name, null]) : [];
+  const findings: Findings = { ...Object.fromEntries(absent), ...withoutGaps(photo?.findings) };
+  const edit = { params: request.params, findings };
   const known = { edit, sourceSize: photo?.sourceSize };
   return 'screenScale' in request ? paintView(request, known, refusalFor) : gradeView(request, known);
 }
+
+/** What has no value must not hide what has. */
+const withoutGaps = (findings: Findings = {}): Findings =>
+  Object.fromEntries(Object.entries(findings).filter(([, found]) => found !== undefined));
 
 const FULL_FRAME: InspectRefusal = { ok: false, reason: 'full-frame', kind: 'full-frame' };

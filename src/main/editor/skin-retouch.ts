@@ -100,7 +100,7 @@ const OVERLAP = 64;
 const MOST_ENLARGED = 3;
 /** Faces up to this much smaller share a scale. */
 const ALIKE = 0.6;
-/** The change is coarse: more cells would hold nothing more. */
+/** Of the picture from which the patches are taken. */
 const LONG_EDGE = 1280;
 
 /**
@@ -123,7 +123,9 @@ export async function findSkinRetouch(
     faces.length > 0
       ? planByFaces(skin, faces, frame)
       : { patches: blobs.map((blob) => patchAround(blob, skin, frame)) };
-  return findEvenSkin(frame, skin, plan, modelPath);
+  // The model leaves all that is finer as it is.
+  const cells = await fitFrame(frame, Math.ceil(Math.max(frame.width, frame.height) / 2));
+  return findEvenSkin(frame, skin, plan, modelPath, cells);
 }
 
 interface Plan {
@@ -228,9 +230,11 @@ async function findEvenSkin(
   skin: SkinAlphaGridLike,
   { patches, groups }: Plan,
   modelPath: string,
+  /** The same picture in the size that the correction shall have. */
+  cells = { rgb, width, height },
 ): Promise<LightCorrection> {
-  const change = new Float32Array(rgb.length);
-  const weights = new Float32Array(width * height);
+  const change = new Float32Array(cells.rgb.length);
+  const weights = new Float32Array(cells.width * cells.height);
   for (const patch of patches) {
     const seen = await view({ rgb, width, height }, patch);
     // The scale is that of the longer side.
@@ -243,33 +247,37 @@ async function findEvenSkin(
     for (let at = 0; at < even.length; at++) even[at] -= whole.rgb[at];
     addChange({ rgb: even, width: whole.width, height: whole.height }, seen, patch);
   }
-  for (let pixel = 0, at = 0; pixel < weights.length; pixel++) {
-    const share = weights[pixel] > 0 ? 1 / weights[pixel] : 0;
-    for (let channel = 0; channel < 3; channel++, at++) change[at] = rgb[at] + share * change[at];
+  for (let cell = 0, at = 0; cell < weights.length; cell++) {
+    const share = weights[cell] > 0 ? 1 / weights[cell] : 0;
+    for (let channel = 0; channel < 3; channel++, at++) change[at] = cells.rgb[at] + share * change[at];
   }
-  return correctionBetween(rgb, change, width, height, skin);
+  return correctionBetween(cells.rgb, change, cells.width, cells.height, skin);
 
   /** Most from the middle of each patch, so that none shows its borders. */
   function addChange(even: RgbFrame, seen: Size, { x, y, width: across, height: down, group }: Patch) {
+    const [cellWidth, cellHeight] = [width / cells.width, height / cells.height];
     const [stepX, stepY] = [seen.width / across, seen.height / down];
-    for (let row = 0; row < down; row++) {
-      const v = clamp((row + 0.5) * stepY - 0.5, 0, seen.height - 1);
+    const [firstRow, firstColumn] = [Math.ceil(y / cellHeight - 0.5), Math.ceil(x / cellWidth - 0.5)];
+    for (let row = firstRow; (row + 0.5) * cellHeight < y + down; row++) {
+      const below = (row + 0.5) * cellHeight - y;
+      const v = clamp(below * stepY - 0.5, 0, seen.height - 1);
       const top = Math.min(Math.floor(v), even.height - 2);
-      const cellRow = Math.floor(((y + row + 0.5) * skin.height) / height) * skin.width;
-      for (let column = 0; column < across; column++) {
-        const cell = cellRow + Math.floor(((x + column + 0.5) * skin.width) / width);
-        if (!(skin.data[cell] > FAINT) || (groups && groups[cell] !== group)) continue;
-        const u = clamp((column + 0.5) * stepX - 0.5, 0, seen.width - 1);
+      const maskRow = Math.floor(((row + 0.5) * skin.height) / cells.height) * skin.width;
+      for (let column = firstColumn; (column + 0.5) * cellWidth < x + across; column++) {
+        const masked = maskRow + Math.floor(((column + 0.5) * skin.width) / cells.width);
+        if (!(skin.data[masked] > FAINT) || (groups && groups[masked] !== group)) continue;
+        const beside = (column + 0.5) * cellWidth - x;
+        const u = clamp(beside * stepX - 0.5, 0, seen.width - 1);
         const left = Math.min(Math.floor(u), even.width - 2);
-        const weight = Math.min(column + 1, across - column, row + 1, down - row);
-        const pixel = (y + row) * width + x + column;
-        weights[pixel] += weight;
+        const weight = 1 + Math.min(beside, across - beside, below, down - below);
+        const cell = row * cells.width + column;
+        weights[cell] += weight;
         for (let channel = 0; channel < 3; channel++) {
           const at = 3 * (top * even.width + left) + channel;
-          const below = at + 3 * even.width;
+          const next = at + 3 * even.width;
           const upper = even.rgb[at] + (even.rgb[at + 3] - even.rgb[at]) * (u - left);
-          const lower = even.rgb[below] + (even.rgb[below + 3] - even.rgb[below]) * (u - left);
-          change[3 * pixel + channel] += weight * (upper + (lower - upper) * (v - top));
+          const lower = even.rgb[next] + (even.rgb[next + 3] - even.rgb[next]) * (u - left);
+          change[3 * cell + channel] += weight * (upper + (lower - upper) * (v - top));
         }
       }
     }

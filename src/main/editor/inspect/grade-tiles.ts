@@ -10,6 +10,7 @@ import { applyEdit, reachOfEdit } from '../stages/apply-edit';
 import { bendingReach, withSurroundings } from '../stages/bending';
 import { AS_FOUND } from '../stages/carry';
 import type { RenderContext } from '../stages/stage';
+import { editInView } from './edit-in-view';
 import { placementIn, type FramedSource } from './framed-source';
 
 export interface TileEdit {
@@ -89,19 +90,30 @@ interface Piece<Pixels extends Core> {
   rect: PixelRect;
 }
 
+const withHalo = (rect: PixelRect, { halo, ground }: Surroundings) => commonRect(grown(rect, halo), ground);
+
+/** What a rectangle's grade reads, and the part of the edit that can be seen in it. */
+export function needsOfPiece(
+  rect: PixelRect,
+  { source, edit, surroundings }: Pick<TileWork<Core>, 'source' | 'edit' | 'surroundings'>,
+): { read: PixelRect; seen: TileEdit } {
+  const seen = editInView(source, edit, withHalo(rect, surroundings));
+  return { seen, read: withHalo(rect, surroundingsOf(source, seen)) };
+}
+
 async function gradePiece<Pixels extends Core>(
   rect: PixelRect,
-  { source, edit, surroundings, finish, around, signal, background }: TileWork<Pixels>,
+  work: TileWork<Pixels>,
 ): Promise<Piece<Pixels>> {
+  const { source, surroundings, finish, around, signal, background } = work;
   signal?.throwIfAborted();
-  const withHalo = (inner: PixelRect) => commonRect(grown(inner, surroundings.halo), surroundings.ground);
-  const read = withHalo(rect);
-  const rgb = await source.read(read, around && withHalo(around));
+  const { read, seen } = needsOfPiece(rect, work);
+  const rgb = await source.read(read, around && withHalo(around, surroundings));
   // Once the picture is bent, it ends with the frame.
   const placed = commonRect(read, wholeOf(source));
   const isWider = read.width > placed.width || read.height > placed.height;
-  const graded = await applyEdit({ ...read, rgb }, edit.params, {
-    ...contextIn(source, edit, read),
+  const graded = await applyEdit({ ...read, rgb }, seen.params, {
+    ...contextIn(source, seen, read),
     ...(isWider && { wanted: { ...placed, x: placed.x - read.x, y: placed.y - read.y } }),
     signal,
     background,

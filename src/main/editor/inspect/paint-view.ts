@@ -12,7 +12,7 @@ import { STALE_RENDER_REQUEST } from '#shared/preview-session-types';
 import type { Rect, Size } from '#shared/rect';
 import { inspectTileCache } from '../inspect-tile-cache';
 import { planFileView, type FileView } from './file-view';
-import { boundsOf, gradeRect, gradeTiles, tileStore } from './grade-tiles';
+import { boundsOf, gradeRect, gradeTiles, needsOfPiece, tileStore } from './grade-tiles';
 import { readSourceRegion } from './source-regions';
 import type { InspectRefusal } from './tile-plan';
 
@@ -44,7 +44,8 @@ export async function paintView(
   const { source } = view;
   const scale = { x: source.width / previewSize.width, y: source.height / previewSize.height };
   const shown = coveringPixels(request.viewport, scale, source);
-  const refusal = refusalFor(shown);
+  const { surroundings } = view;
+  const refusal = refusalFor(needsOfPiece(shown, { source, edit: known.edit, surroundings }).read);
   if (refusal) return refusal;
 
   const grid = { imageWidth: source.width, imageHeight: source.height, tileSize: DEFAULT_INSPECT_TILE_SIZE };
@@ -55,7 +56,7 @@ export async function paintView(
   const work = {
     source,
     edit: known.edit,
-    surroundings: view.surroundings,
+    surroundings,
     cache: tileStore<Uint8Array>(inspectTileCache(), `bytes ${view.revision}`),
     finish: (rgb: Float32Array) =>
       quantizeRgba(rgb, new Uint8Array(newFrame(Math.ceil(rgb.length / 4)).buffer, 0, rgb.length)),

@@ -1,5 +1,8 @@
+import type { FindingName } from '#shared/findings';
 import type { InspectGlobalMasks } from '#shared/inspect-global-masks';
 import { knownSelections } from '../findings/things';
+import type { ProcessParams } from '#shared/process-params';
+import { neededFindings } from '#shared/stages';
 import { identityOf } from './identity';
 import { activeSession, type Session } from './state';
 
@@ -11,12 +14,21 @@ const ofPhoto = <Part>(sourcePath: string, part: (session: Session) => Part): Pa
 };
 
 /** What the preview is made with. A photo with AI colour starts from another picture than its file. */
-export const inspectPhotoForSource = (sourcePath: string) =>
-  ofPhoto(sourcePath, ({ sourceSize, findings, autoColorBase }) => ({
-    sourceSize,
-    findings: findings.known,
-    hasAutoColor: autoColorBase !== null,
-  }));
+export const inspectPhotoForSource = (sourcePath: string, params: Partial<ProcessParams>) =>
+  ofPhoto(sourcePath, ({ sourceSize, findings, autoColorBase }) => {
+    const awaited = findings.missing(neededFindings(params));
+    const others = neededFindings(params).filter((name) => !awaited.includes(name) && !TOLD.includes(name));
+    const given = others.map((name) => [name, findings.known[name] ?? null] as const);
+    return {
+      sourceSize,
+      /** What can't be found isn't there: the preview goes without it as well. */
+      findings: { ...findings.known, ...Object.fromEntries(given) },
+      hasAutoColor: autoColorBase !== null,
+    };
+  });
+
+/** By the page, which looks for them itself. */
+const TOLD: readonly FindingName[] = ['faces', 'pose'];
 
 /** The revision changes with every mask. */
 export const inspectGlobalMasksForSource = (sourcePath: string) =>

@@ -52,6 +52,8 @@ export const classifyFaceGroups = async (previewSessionId?: string) =>
 
 export async function findSkin(previewSessionId?: string): Promise<boolean | null> {
   const skin = await look(previewSessionId, 'skin');
+  // The photographer has opened the skin tools: the first of them is to answer at once.
+  if (skin) void look(previewSessionId, 'skinRetouch');
   return skin === undefined ? null : skin !== null;
 }
 

@@ -14,7 +14,7 @@ import type { Size } from '#shared/rect';
 import { counters } from './counters';
 import { displayGeometry, previewSize } from './framing';
 import { liveParams } from './live-edit';
-import { state } from './state';
+import { state, type DetectorStatus } from './state';
 
 const MIN_ZOOM_PERCENT = 10;
 const MAX_ZOOM_PERCENT = 400;
@@ -100,5 +100,14 @@ function requestFor(view: InspectOverlayView): SentInspectRequest | null {
     sourceHeight: state.sourceHeight,
     sourceLongEdge: state.sourceLongEdge,
   });
-  return request && { ...request, screenScale: (pixelRatio * state.zoomPercent) / 100 };
+  if (!request) return null;
+  const isMissing = (status: DetectorStatus) => status === 'empty' || status === 'error';
+  return {
+    ...request,
+    screenScale: (pixelRatio * state.zoomPercent) / 100,
+    notFound: [
+      ...(isMissing(state.faceGeomsStatus) ? (['faces'] as const) : []),
+      ...(isMissing(state.bodyPoseStatus) ? (['pose'] as const) : []),
+    ],
+  };
 }
