@@ -10,7 +10,10 @@ import type { RgbFrame } from '#shared/pixel-frames';
 import { BODY_SLIM_DEFAULTS, FACE_RESHAPE_DEFAULTS, type ProcessParams } from '#shared/process-params';
 import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
 import type { Rect } from '#shared/rect';
+import { linearFromSrgb, srgbFromLinear } from '#shared/srgb';
 import { neededFindings } from '#shared/stages';
+import { autoColorParams, predictAutoColor } from '../src/main/editor/auto-color';
+import { safetyProfileForAutoColorBase } from '../src/main/editor/color-grade-safety';
 import { openFindings, type PhotoFindings } from '../src/main/editor/findings/photo-findings';
 import { applyEdit } from '../src/main/editor/stages/apply-edit';
 import { listBundledStyleLutPresets } from '../src/main/editor/style-lut-presets';
@@ -38,8 +41,20 @@ interface Sheet {
    * outlines in the size of the file, where masks end.
    */
   of?: 'faces' | 'meshes' | 'scenes' | 'outlines';
-  columns: { title: string; params: Partial<ProcessParams> }[];
+  columns: { title: string; params: Partial<ProcessParams>; spoil?: Spoil; autoColor?: boolean }[];
 }
+
+type Spoil = (light: number, channel: number) => number;
+
+/** What goes wrong with photos, in linear light. */
+const SPOILT: Record<string, Spoil> = {
+  'as it is': (light) => light,
+  '1.5 stops dark': (light) => light * 2 ** -1.5,
+  tungsten: (light, channel) => light * [1.3, 1, 0.6][channel],
+  cool: (light, channel) => light * [0.86, 1, 1.25][channel],
+  green: (light, channel) => light * [0.93, 1.08, 0.93][channel],
+  flat: (light) => linearFromSrgb(0.15 + 0.65 * srgbFromLinear(light)),
+};
 
 const slider = (
   name: string,
@@ -74,6 +89,14 @@ const SCENE_TOOLS: Record<string, Partial<ProcessParams>> = {
 
 const isTwoWay = (name: string) => /^(chin|foreheadH|eyeD|noseL|lipT|philtrumL|eyebrow)/.test(name);
 
+const autoColor: Sheet = {
+  name: 'auto',
+  columns: Object.entries(SPOILT).flatMap(([title, spoil]) => [
+    { title, spoil, params: {} },
+    { title: 'AI', spoil, params: {}, autoColor: true },
+  ]),
+};
+
 function sheets(): Sheet[] {
   const scalars = Object.entries(defaultProcessParams()).filter(
     ([name, value]) => typeof value === 'number' && !/^(split|hslEngine|styleLut|lensDistortion)/.test(name),
@@ -86,6 +109,7 @@ function sheets(): Sheet[] {
   }));
   return [
     { name: 'looks', columns: [{ title: 'none', params: {} }, ...looks] },
+    autoColor,
     ...scalars.map(([name]) =>
       slider(name, name === 'sharpen' || name === 'denoise' ? ONE_WAY : TWO_WAY, (value) => ({
         [name]: value,
@@ -290,8 +314,16 @@ async function scenesIn(folder: string): Promise<Picture[]> {
   );
 }
 
-async function cell({ findings, part, ...picture }: Picture, params: Partial<ProcessParams>) {
-  const { rgb, width, height } = picture;
+async function cell(
+  { findings, part, ...given }: Picture,
+  { params, spoil, autoColor }: Sheet['columns'][number],
+) {
+  const { width, height } = given;
+  const rgb = spoil
+    ? given.rgb.map((value, i) => srgbFromLinear(clamp(spoil(linearFromSrgb(value), i % 3), 0, 1)))
+    : given.rgb;
+  const picture = { ...given, rgb };
+  const colour = autoColor ? await predictAutoColor(picture) : null;
   // As part of a preview, so that the detail tools show what they do.
   const placement = {
     frameWidth: width,
@@ -300,7 +332,10 @@ async function cell({ findings, part, ...picture }: Picture, params: Partial<Pro
     sourceLongEdge: 1920,
   };
   await findings?.ensure(neededFindings(params), { samples: rgb, width, height });
-  const edited = await applyEdit(picture, params, { placement, findings: findings?.known });
+  const edited = await applyEdit(picture, colour ? autoColorParams(colour) : params, {
+    ...{ placement, autoColor: colour, findings: findings?.known ?? {} },
+    safetyProfile: safetyProfileForAutoColorBase(colour),
+  });
   const pixels = quantizeSrgbF32ToRgba8(edited.rgb, width, height);
   const image = sharp(pixels, { raw: { width, height, channels: 4 } });
   if (part) image.extract({ left: part.x, top: part.y, width: part.width, height: part.height });
@@ -318,7 +353,7 @@ async function draw(sheet: Sheet, pictures: Picture[], folder: string) {
   }));
   let top = TITLE;
   for (const picture of pictures) {
-    const cells = await Promise.all(sheet.columns.map(({ params }) => cell(picture, params)));
+    const cells = await Promise.all(sheet.columns.map((column) => cell(picture, column)));
     cells.forEach(({ data }, column) => layers.push({ input: data, left: column * CELL, top }));
     top += cells[0].info.height;
   }
