@@ -10,7 +10,7 @@ namespace {
 /** Stops that the lightest slider lifts skin by, and how much of its yellow fair skin then loses. */
 constexpr float lift = 0.7f, lessYellow = 0.3f;
 /** Towards red. */
-constexpr float blush = 0.03f;
+constexpr float blush = 0.022f;
 
 }  // namespace
 
@@ -31,7 +31,10 @@ Pass skinTonePass(const float* rgb, float* toned, int width, int height, const S
       // Dark skin without its yellow turns ashen, and a red face needs no more red.
       const float fair = smoothStep(0.5f, 0.85f, colour.lightness);
       colour.b -= larger(colour.b, 0) * lessYellow * fair * tone.whiten * skin[i];
-      colour.a += blush * colour.lightness * (1 - smoothStep(0.05f, 0.13f, colour.a)) * tone.rosy * skin[i];
+      // White hair, a collar and a picture without colour take none on.
+      const float chroma = std::sqrt(colour.a * colour.a + colour.b * colour.b);
+      const float takes = smoothStep(0.008f, 0.035f, chroma) * (1 - smoothStep(0.05f, 0.13f, colour.a));
+      colour.a += blush * colour.lightness * takes * tone.rosy * skin[i];
       linearFromOkLab(colour, r, g, b);
       strip.r[i] = skin[i] > 0 ? r : strip.r[i];
       strip.g[i] = skin[i] > 0 ? g : strip.g[i];

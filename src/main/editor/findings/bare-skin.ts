@@ -37,6 +37,7 @@ export const bareSkin: Finder<'bareSkin'> = {
 };
 
 export const skinRetouch: Finder<'skinRetouch'> = {
+  detailed: true,
   from: ['bareSkin', 'faceBoxes'],
   async find(photo, { bareSkin, faceBoxes }, signal) {
     if (bareSkin === undefined) throw new Error('skin is not known');
