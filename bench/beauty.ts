@@ -84,8 +84,8 @@ async function inFrames(): Promise<Row[]> {
       if (lacked.length > 0) throw new Error(lacked.join());
       return performance.now() - start;
     };
-    const spare = new Float32Array(rgb.length);
-    const takeSpare = () => spare;
+    const spares = [new Float32Array(rgb.length), new Float32Array(rgb.length)];
+    const takeSpare = (frame: Float32Array) => spares.find((spare) => spare !== frame);
     const values: number[] = [];
     for (let run = -3; run < runs; run++) {
       const without = await time({ exposure: 0.2 });
