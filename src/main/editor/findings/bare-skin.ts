@@ -36,6 +36,9 @@ export const bareSkin: Finder<'bareSkin'> = {
   },
 };
 
+/** Far beyond what a large group takes on a busy machine. */
+const TIMEOUT_MS = 3 * 60_000;
+
 export const skinRetouch: Finder<'skinRetouch'> = {
   from: ['bareSkin', 'faceBoxes'],
   async find(photo, { bareSkin, faceBoxes }, signal) {
