@@ -1,5 +1,7 @@
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import type { BodyPoseGeom } from '#shared/body-pose';
+import type { MattePlane } from '#shared/matte-types';
 import type { ProcessParams } from '#shared/process-params';
 import { neededFindings } from '#shared/stages';
 import { openFindings } from '../src/main/editor/findings/photo-findings';
@@ -24,7 +26,34 @@ const TOOLS: Partial<ProcessParams> = {
   neckSmoothStrength: 0.5,
   skinWhitenStrength: 0.5,
   skinRosyStrength: 0.5,
+  bodySlim: 0.5,
+  armSlim: 0.5,
+  thighSlim: 0.5,
+  calfSlim: 0.5,
+  longLeg: 0.5,
+  clothingFineWrinkleStrength: 0.5,
+  clothingCoarseWrinkleStrength: 0.5,
+  bgCleanupStrength: 0.5,
+  bgEvenLightStrength: 0.5,
+  bgReplaceColor: '#1d4f91',
+  bgReplaceOpacity: 0.5,
+  skyReplacePreset: 'sunset',
+  skyReplaceStrength: 0.5,
 };
+
+/** The upper third of the photo. */
+const SKY: MattePlane = { data: Float32Array.of(1, 0, 0), width: 1, height: 3 };
+
+/** Stands below the drawn face, with hips and legs in the photo. */
+function standing(): BodyPoseGeom {
+  const keypoints = new Float32Array(3 * 33);
+  const heights = [0.55, 0.62, 0.68, 0.69, 0.69, 0.69, 0.72, 0.8, 0.88, 0.9, 0.91];
+  heights.forEach((y, pair) => {
+    for (const side of [0, 1]) keypoints.set([0.6 + (side ? -0.04 : 0.04), y, 1], 3 * (11 + 2 * pair + side));
+  });
+  const lines = { shoulderY: 0.55, hipY: 0.72, kneeY: 0.8, ankleY: 0.88 };
+  return { ...lines, keypoints, maskData: new Float32Array(4).fill(1), maskWidth: 2, maskHeight: 2 };
+}
 
 export const beauty: Benchmark = {
   name: 'beauty',
@@ -39,7 +68,11 @@ async function inFrames(): Promise<Row[]> {
     const portrait = drawPortrait().resize(width, height, { fit: 'fill' }).removeAlpha();
     const samples = new Uint8Array(await portrait.raw().toBuffer());
     const face = faceMesh({ width, height }, { x: 0.6 * width, y: 0.42 * height, width: 0.2 * width });
-    const findings = openFindings(`portrait of ${width}`, { faces: [face] });
+    const findings = openFindings(`portrait of ${width}`, {
+      faces: [face],
+      pose: standing(),
+      sky: SKY,
+    });
     await findings.ensure(neededFindings(TOOLS), { samples, width, height });
     const rgb = Float32Array.from(samples, (value) => value / 255);
     const time = async (params: Partial<ProcessParams>) => {

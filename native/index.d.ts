@@ -63,8 +63,10 @@ export interface LayerMask {
 export interface ColorGradeBundleOptions
   extends FrameWorkOptions, Pick<ColorGradeOptions, 'placement' | 'photoToBuffer'> {
   look?: GradeLook;
-  /** Keeps moves of the hue bands away from what was bright before the grade. */
+  /** Keeps the AI's moves of the hue bands away from what was bright before the grade. */
   avoidBright?: boolean;
+  /** What of the bands' moves the AI has proposed. Without it, all of them are guarded as its own. */
+  aiBands?: Pick<ProcessParams, 'hslBandSaturation' | 'hslBandLightness'> | null;
   /** Mixes the grade in where the mask says; all else stays as it was. */
   layer?: LayerMask;
 }
@@ -403,7 +405,7 @@ export function drawStrokes(
   options: { atOnce: true },
 ): Float32Array;
 
-/** A smaller frame, each of its pixels the mean of the area it covers; at once, in a few milliseconds. */
+/** A frame of another size, each of its pixels the mean of the area it covers; at once, in a few milliseconds. */
 export function shrinkFrame(
   rgb: Float32Array,
   width: number,

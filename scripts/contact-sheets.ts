@@ -4,12 +4,15 @@ import sharp from 'sharp';
 import { defaultProcessParams } from '#pellux-native';
 import { clamp } from '#shared/clamp';
 import type { FaceGeom } from '#shared/face-geom';
-import { deserializeFaceGeoms } from '#shared/persisted-geom';
+import { deserializeBodyPose, deserializeFaceGeoms } from '#shared/persisted-geom';
 import type { RgbFrame } from '#shared/pixel-frames';
-import { FACE_RESHAPE_DEFAULTS, type ProcessParams } from '#shared/process-params';
+import { BODY_SLIM_DEFAULTS, FACE_RESHAPE_DEFAULTS, type ProcessParams } from '#shared/process-params';
 import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
 import type { Rect } from '#shared/rect';
+import { linearFromSrgb, srgbFromLinear } from '#shared/srgb';
 import { neededFindings } from '#shared/stages';
+import { autoColorParams, predictAutoColor } from '../src/main/editor/auto-color';
+import { safetyProfileForAutoColorBase } from '../src/main/editor/color-grade-safety';
 import { openFindings, type PhotoFindings } from '../src/main/editor/findings/photo-findings';
 import { applyEdit } from '../src/main/editor/stages/apply-edit';
 import { listBundledStyleLutPresets } from '../src/main/editor/style-lut-presets';
@@ -31,11 +34,23 @@ interface Sheet {
   name: string;
   /**
    * What is shown besides the chart and the photographs: their faces, of which the detector's five points alone tell
-   * without the page; or faces with a mesh.
+   * without the page; or faces with a mesh; or whole photographs with all that is found in them.
    */
-  of?: 'faces' | 'meshes';
-  columns: { title: string; params: Partial<ProcessParams> }[];
+  of?: 'faces' | 'meshes' | 'scenes';
+  columns: { title: string; params: Partial<ProcessParams>; spoil?: Spoil; autoColor?: boolean }[];
 }
+
+type Spoil = (light: number, channel: number) => number;
+
+/** What goes wrong with photos, in linear light. */
+const SPOILT: Record<string, Spoil> = {
+  'as it is': (light) => light,
+  '1.5 stops dark': (light) => light * 2 ** -1.5,
+  tungsten: (light, channel) => light * [1.3, 1, 0.6][channel],
+  cool: (light, channel) => light * [0.86, 1, 1.25][channel],
+  green: (light, channel) => light * [0.93, 1.08, 0.93][channel],
+  flat: (light) => linearFromSrgb(0.15 + 0.65 * srgbFromLinear(light)),
+};
 
 const slider = (
   name: string,
@@ -57,7 +72,26 @@ const SKIN_TOOLS = [
   'skinRosyStrength',
 ];
 
+const BODY_TOOLS = Object.keys(BODY_SLIM_DEFAULTS);
+/** With what else they need to show. */
+const SCENE_TOOLS: Record<string, Partial<ProcessParams>> = {
+  clothingFineWrinkleStrength: {},
+  clothingCoarseWrinkleStrength: {},
+  bgCleanupStrength: {},
+  bgEvenLightStrength: {},
+  bgReplaceOpacity: { bgReplaceColor: '#1d4f91' },
+  skyReplaceStrength: { skyReplacePreset: 'sunset' },
+};
+
 const isTwoWay = (name: string) => /^(chin|foreheadH|eyeD|noseL|lipT|philtrumL|eyebrow)/.test(name);
+
+const autoColor: Sheet = {
+  name: 'auto',
+  columns: Object.entries(SPOILT).flatMap(([title, spoil]) => [
+    { title, spoil, params: {} },
+    { title: 'AI', spoil, params: {}, autoColor: true },
+  ]),
+};
 
 function sheets(): Sheet[] {
   const scalars = Object.entries(defaultProcessParams()).filter(
@@ -71,6 +105,7 @@ function sheets(): Sheet[] {
   }));
   return [
     { name: 'looks', columns: [{ title: 'none', params: {} }, ...looks] },
+    autoColor,
     ...scalars.map(([name]) =>
       slider(name, name === 'sharpen' || name === 'denoise' ? ONE_WAY : TWO_WAY, (value) => ({
         [name]: value,
@@ -88,6 +123,10 @@ function sheets(): Sheet[] {
     ...Object.keys(FACE_RESHAPE_DEFAULTS).map((name) => ({
       ...slider(name, isTwoWay(name) ? TWO_WAY : ONE_WAY, (value) => ({ [name]: value })),
       of: 'meshes' as const,
+    })),
+    ...[...BODY_TOOLS, ...Object.keys(SCENE_TOOLS)].map((name) => ({
+      ...slider(name, [0, 0.3, 0.6, 1], (value) => ({ ...SCENE_TOOLS[name], [name]: value })),
+      of: 'scenes' as const,
     })),
     slider('split-teal-orange', ONE_WAY, (value) => ({
       splitShadowHue: 0.5,
@@ -232,8 +271,30 @@ async function meshesIn(folder: string): Promise<Picture[]> {
   return pictures;
 }
 
-async function cell({ findings, part, ...picture }: Picture, params: Partial<ProcessParams>) {
-  const { rgb, width, height } = picture;
+/** An edit file's `bodyPose`, kept beside the photograph as NAME.pose.json, tells where the body lies. */
+async function scenesIn(folder: string): Promise<Picture[]> {
+  const names = (await readdir(folder)).filter((name) => /\.(jpe?g|png)$/i.test(name));
+  return Promise.all(
+    names.sort().map(async (name) => {
+      const path = join(folder, name);
+      const told = await readFile(`${path}.pose.json`, 'utf8').catch(() => 'null');
+      const findings = openFindings(`scene ${name}`);
+      findings.tell({ pose: deserializeBodyPose(JSON.parse(told)) ?? undefined });
+      return { ...(await photo(path, 1920)), findings };
+    }),
+  );
+}
+
+async function cell(
+  { findings, part, ...given }: Picture,
+  { params, spoil, autoColor }: Sheet['columns'][number],
+) {
+  const { width, height } = given;
+  const rgb = spoil
+    ? given.rgb.map((value, i) => srgbFromLinear(clamp(spoil(linearFromSrgb(value), i % 3), 0, 1)))
+    : given.rgb;
+  const picture = { ...given, rgb };
+  const colour = autoColor ? await predictAutoColor(picture) : null;
   // As part of a preview, so that the detail tools show what they do.
   const placement = {
     frameWidth: width,
@@ -242,7 +303,10 @@ async function cell({ findings, part, ...picture }: Picture, params: Partial<Pro
     sourceLongEdge: 1920,
   };
   await findings?.ensure(neededFindings(params), { samples: rgb, width, height });
-  const edited = await applyEdit(picture, params, { placement, findings: findings?.known });
+  const edited = await applyEdit(picture, colour ? autoColorParams(colour) : params, {
+    ...{ placement, autoColor: colour, findings: findings?.known ?? {} },
+    safetyProfile: safetyProfileForAutoColorBase(colour),
+  });
   const pixels = quantizeSrgbF32ToRgba8(edited.rgb, width, height);
   const image = sharp(pixels, { raw: { width, height, channels: 4 } });
   if (part) image.extract({ left: part.x, top: part.y, width: part.width, height: part.height });
@@ -260,7 +324,7 @@ async function draw(sheet: Sheet, pictures: Picture[], folder: string) {
   }));
   let top = TITLE;
   for (const picture of pictures) {
-    const cells = await Promise.all(sheet.columns.map(({ params }) => cell(picture, params)));
+    const cells = await Promise.all(sheet.columns.map((column) => cell(picture, column)));
     cells.forEach(({ data }, column) => layers.push({ input: data, left: column * CELL, top }));
     top += cells[0].info.height;
   }
@@ -280,6 +344,7 @@ export async function run(words: string[], folder: string) {
   const load = {
     photos: async () => [chart(), ...(photos ? await photosIn(photos) : [])],
     faces: async () => (photos ? facesIn(photos) : []),
+    scenes: async () => (photos ? scenesIn(photos) : []),
     meshes: async () => [...(await drawnFaces()), ...(photos ? await meshesIn(photos) : [])],
   };
   const loaded: { [Name in keyof typeof load]?: Promise<Picture[]> } = {};

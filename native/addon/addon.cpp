@@ -105,7 +105,8 @@ Napi::Value processColorGradeBundle(const Napi::CallbackInfo& info) {
   const ProcessParams params = readParams(info[3].ToObject());
   const StyleLook look = readLook(call.options.Get("look"), call.options.Get("photoToBuffer"), call.width, call.height);
   const bool avoidBright = call.options.Get("avoidBright").ToBoolean();
-  Grade grade = setUpGrade({params, call.placement, look, avoidBright});
+  const Napi::Value ai = call.options.Get("aiBands");
+  Grade grade = setUpGrade({params, call.placement, look, avoidBright, readAiBands(ai.IsObject() ? ai : info[3])});
   if (grade.empty()) return call.rgb;
   const LayerMask layer =
       readLayerMask(call.options.Get("layer"), call.options.Get("photoToBuffer"), call.width, call.height);
@@ -340,29 +341,27 @@ Napi::Value drawStrokes(const Napi::CallbackInfo& info) {
   return fillCells(plane, {pass}, {info[0]}, info[4].ToBoolean());
 }
 
-Napi::Float32Array smallerFrame(const Napi::CallbackInfo& info, int width, int height) {
+Napi::Float32Array resizedFrame(const Napi::CallbackInfo& info) {
   const int newWidth = info[3].ToNumber(), newHeight = info[4].ToNumber();
-  if (newWidth < 1 || newHeight < 1 || newWidth > width || newHeight > height) {
-    throw Napi::RangeError::New(info.Env(), "A frame can only shrink");
-  }
+  if (newWidth < 1 || newHeight < 1) throw Napi::RangeError::New(info.Env(), "A frame has pixels");
   return newPixels(info.Env(), size_t(3) * newWidth * newHeight);
 }
 
-/** (rgb, width, height, new width, new height) → the smaller frame. */
+/** (rgb, width, height, new width, new height) → the frame in that size. */
 Napi::Value shrinkFrame(const Napi::CallbackInfo& info) {
   const int width = info[1].ToNumber(), height = info[2].ToNumber();
   const Napi::Float32Array rgb = readPixels(info[0], width, height);
-  Napi::Float32Array frame = smallerFrame(info, width, height);
+  Napi::Float32Array frame = resizedFrame(info);
   const Pass pass =
       shrinkPass(Picture<float>{rgb.Data(), width, height}, frame.Data(), info[3].ToNumber(), info[4].ToNumber());
   for (int block = 0; block < pass.blocks; block++) pass.run(block);
   return frame;
 }
 
-/** (samples, width, height, new width, new height) → the promise of the whole picture as a smaller frame. */
+/** (samples, width, height, new width, new height) → the promise of the whole picture as a frame of that size. */
 Napi::Value shrinkPicture(const Napi::CallbackInfo& info) {
   const PictureCall call(info);
-  Napi::Float32Array frame = smallerFrame(info, call.width, call.height);
+  Napi::Float32Array frame = resizedFrame(info);
   return call.start(frame, [&](auto picture, float* shrunk) {
     return shrinkPass(picture, shrunk, info[3].ToNumber(), info[4].ToNumber());
   });

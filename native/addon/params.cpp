@@ -132,6 +132,14 @@ ProcessParams readParams(const Napi::Object& record) {
   return params;
 }
 
+AiBands readAiBands(const Napi::Value& value) {
+  const Reader read{value.ToObject()};
+  AiBands ai;
+  read("hslBandSaturation", ai.saturation);
+  read("hslBandLightness", ai.lightness);
+  return ai;
+}
+
 Napi::Object writeParams(Napi::Env env, const ProcessParams& params) {
   const auto record = Napi::Object::New(env);
   eachField(params, Writer{record});

@@ -13,6 +13,8 @@
 
 /** Keys that are missing, or hold no finite number, keep their identity value. */
 pellux::ProcessParams readParams(const Napi::Object& record);
+/** From a record with the bands' names. */
+pellux::AiBands readAiBands(const Napi::Value&);
 Napi::Object writeParams(Napi::Env, const pellux::ProcessParams&);
 
 /** Of a buffer of that size; undefined means that the buffer is the frame. Throws a TypeError for what is no number. */

@@ -18,6 +18,11 @@ struct HslGuards {
   float neutralChromaFloor = 0, shadowProtectLo = 0, shadowProtectHi = 0;
 };
 
+/** What of an edit's moves of the hue bands an AI has proposed; the rest is the user's. */
+struct AiBands {
+  HueBands saturation{}, lightness{};
+};
+
 /** An edit's colours. The initial values leave a picture as it is. */
 struct ProcessParams {
   float exposure = 0, contrast = 0, highlights = 0, shadows = 0, whites = 0, blacks = 0;

@@ -26,6 +26,8 @@ export interface ExportImageRequest {
   suggestedFileName: string;
   /** Names the photo meant, whichever is open when the request arrives. */
   previewSessionId?: string;
+  /** The edit has AI colour, even if the preview could not be given it. */
+  autoColorApplied?: boolean;
 }
 
 export interface ExportProgressEvent {

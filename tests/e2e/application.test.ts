@@ -44,18 +44,11 @@ test('a photo is opened, and its frame follows the exposure slider', async () =>
   await removeDataDir(dataDir);
 });
 
-test('without a session there is the login page alone, and what is not built yet answers as it should', async () => {
+test('without a session there is the login page alone, and the AI runtime is there', async () => {
   const app = await launchApp();
   await app.page.getByRole('heading', { name: '验证码登录' }).waitFor();
   expect(await app.page.getByRole('button', { name: '打开照片' }).count()).toBe(0);
-  const missing = await app.page.evaluate(async () => ({
-    health: await api.editor.aiHealth!(),
-    autoColor: await api.editor.runAutoColor(),
-  }));
-  expect(missing).toMatchObject({
-    health: { available: true },
-    autoColor: { ok: false, code: 'AI_MODEL_MISSING' },
-  });
+  expect(await app.page.evaluate(() => api.editor.aiHealth!())).toMatchObject({ available: true });
   await app.quit();
   await removeDataDir(app.dataDir);
 });

@@ -208,3 +208,40 @@ test('a dropped photo joins the strip, Ctrl+A ticks all, and a new start shows t
   await expect.poll(() => greyAt('效果图', 0.25)).toBeGreaterThan(0x50);
   await expect.poll(shownRatio).toBeCloseTo(1000 / 1500, 2);
 });
+
+test('looked at closely, a photo shows the pixels of its file, and the hand at work comes first', async () => {
+  const [width, height] = [3600, 2400];
+  const fine = join(app.dataDir, 'fine.jpg');
+  const stripes = Uint8Array.from({ length: width * height }, (_, i) => (i % 4 < 2 ? 64 : 192));
+  await sharp(stripes, { raw: { width, height, channels: 1 } })
+    .jpeg({ quality: 95 })
+    .toFile(fine);
+  await app.dropFiles([fine], { x: 400, y: 300 });
+  await page.getByRole('tab', { name: '精修' }).click();
+  await page.getByRole('option', { name: 'fine.jpg' }).click();
+  await expect.poll(() => greyAt('效果图', 0.5)).toBeCloseTo(128, -1);
+
+  const piece = page.locator('canvas.inspect');
+  /** Between its darkest and its brightest pixel. */
+  const contrast = () =>
+    piece.evaluate((canvas: HTMLCanvasElement) => {
+      const { data } = canvas.getContext('2d')!.getImageData(200, 200, 64, 1);
+      const greys = data.filter((_, i) => i % 4 === 0);
+      return Math.max(...greys) - Math.min(...greys);
+    });
+  await page.getByRole('combobox', { name: '缩放' }).click();
+  await page.getByRole('option', { name: '300%' }).click();
+  // A busy machine first makes the larger preview.
+  await piece.waitFor({ timeout: 90_000 });
+  expect(await contrast()).toBeGreaterThan(60);
+
+  const tone = page.getByRole('button', { name: '影调' });
+  if ((await tone.getAttribute('aria-expanded')) === 'false') await tone.click();
+  const slider = (await page.getByRole('slider', { name: '曝光' }).boundingBox())!;
+  await page.mouse.move(slider.x + 0.5 * slider.width, slider.y + slider.height / 2);
+  await page.mouse.down();
+  await page.mouse.move(slider.x + 0.6 * slider.width, slider.y + slider.height / 2);
+  await piece.waitFor({ state: 'detached' });
+  await page.mouse.up();
+  await piece.waitFor();
+});

@@ -23,8 +23,9 @@ struct GradeSetup {
   const ProcessParams& params;
   const Placement& placement;
   const StyleLook& look;
-  /** Keeps moves of the hue bands away from what was bright before the grade. */
+  /** Keeps the AI's moves of the hue bands away from what was bright before the grade. */
   bool avoidBright;
+  AiBands ai{};
 };
 
 /** Sets a tool up, and answers an empty operator when the edit leaves that tool alone. */

@@ -25,7 +25,17 @@ export async function applyColorGrade(
   params: Partial<ProcessParams>,
   options: ColorGradeOptions & FrameWorkOptions & { layer?: LayerMask } = {},
 ): Promise<ColorGradeResult> {
-  const { safetyProfile, personMask, placement, photoToBuffer, layer, into, signal, background } = options;
+  const {
+    safetyProfile,
+    aiAesthetic,
+    personMask,
+    placement,
+    photoToBuffer,
+    layer,
+    into,
+    signal,
+    background,
+  } = options;
   const start = performance.now();
   const { look, warning } = await lookOf(params);
   const guarded = withHslBandSpeckleGuards(params, safetyProfile);
@@ -42,6 +52,7 @@ export async function applyColorGrade(
       signal,
       background,
       avoidBright: safetyProfile === 'auto-dominant',
+      aiBands: aiAesthetic,
     });
 
   let graded: Float32Array;

@@ -108,10 +108,11 @@ export function boxBlurMasked(
     for (let c = 0; c < channels; c++) sums[step * at + c] = weight * values[channels * at + c];
     sums[step * at + channels] = weight;
   });
+  const line = new Float64Array(Math.max(width, height));
   for (let box = 0; box < BOXES; box++) {
     for (let c = 0; c < step; c++) {
-      for (let y = 0; y < height; y++) blurLine(sums, c + step * y * width, step, width, radius);
-      for (let x = 0; x < width; x++) blurLine(sums, c + step * x, step * width, height, radius);
+      for (let y = 0; y < height; y++) blurLine(sums, c + step * y * width, step, width, radius, line);
+      for (let x = 0; x < width; x++) blurLine(sums, c + step * x, step * width, height, radius, line);
     }
   }
   const means = Array.from({ length: channels }, (_, c) =>
@@ -125,10 +126,16 @@ export function boxBlurMasked(
 }
 
 const NEARLY_NONE = 1e-6;
-const line = new Float64Array(8192);
 
 /** In place: each value becomes the mean over its neighbours, of which there are none beyond the ends. */
-function blurLine(values: Float64Array, start: number, step: number, length: number, radius: number) {
+function blurLine(
+  values: Float64Array,
+  start: number,
+  step: number,
+  length: number,
+  radius: number,
+  line: Float64Array,
+) {
   let sum = 0;
   for (let i = 0; i < length; i++) line[i] = values[start + i * step];
   for (let i = 0; i < Math.min(radius, length); i++) sum += line[i];

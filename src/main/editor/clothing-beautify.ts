@@ -78,7 +78,7 @@ export function foldPatches(
     },
     { width, height },
   );
-  const size = Math.sqrt((worn.length * across * down) / people);
+  const size = Math.sqrt((worn.length * across * down) / Math.max(1, people));
   const [weave, creases, folds] = BOUNDS.map(({ share, least }) => Math.max(least, share * size));
   const patch = (finest: number, broadest: number, cell: number): ClothPatch => ({
     area,

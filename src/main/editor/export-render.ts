@@ -10,7 +10,8 @@ import { paramsWithoutBakedRawWb } from '#shared/raw-wb-kelvin';
 import type { Size } from '#shared/rect';
 import { neededFindings, stageEntry } from '#shared/stages';
 import { framePicture, newFrame } from '#pellux-native';
-import { safetyProfileForStatelessExport } from './color-grade-safety';
+import type { AutoColor } from './auto-color';
+import { safetyProfileForAutoColorBase, safetyProfileForStatelessExport } from './color-grade-safety';
 import { frameMemory, holdExportMemory, measureRoom, takeRgba } from './export/memory';
 import { findingsOfFile, type KnownPortrait, type PhotoFindings } from './findings/photo-findings';
 import { placementOf } from './geometry';
@@ -21,13 +22,22 @@ import { bendingReach, withSurroundings } from './stages/bending';
 import { AS_FOUND } from './stages/carry';
 import { styleLutNeedsPersonProtect } from './style-lut-person-protect';
 
-/** Of a photo whose edit asks for AI colour: without it, the file would not be what the user has seen. */
-export const AUTO_COLOR_MISSING = 'MODEL_MISSING: AI 调色模型尚未安装';
-
 interface Recipe {
   autoColorApplied?: boolean;
   aiAesthetic?: AiAesthetic | null;
   safetyProfile?: ColorGradeSafetyProfile;
+  /** As the editor's session holds it, or found for this photo: the file gets the same. */
+  autoColorBase?: AutoColor | null;
+}
+
+/** A photo's colours, as far as they depend on what is in it. */
+export interface ColourOfPhoto extends Recipe {
+  params: Partial<ProcessParams>;
+}
+
+interface RenderRecipe extends Recipe {
+  /** Looks at the whole photo first. It may only change colours. */
+  colourFor?: (whole: Samples) => Promise<ColourOfPhoto>;
 }
 
 export interface FullResRenderOptions extends Recipe, KnownPortrait {
@@ -99,7 +109,7 @@ export function renderSource(
   params: Partial<ProcessParams>,
   geometry: EditGeometry,
   findings: PhotoFindings,
-  recipe: Recipe = {},
+  recipe: RenderRecipe = {},
 ): Promise<FullResFrame> {
   // One after the other: all renders share their memory, and each one uses the whole processor.
   const render = lastRender.then(() => renderNow(source, params, geometry, findings, recipe));
@@ -112,16 +122,18 @@ async function renderNow(
   params: Partial<ProcessParams>,
   geometry: EditGeometry,
   findings: PhotoFindings,
-  recipe: Recipe,
+  { colourFor, ...recipe }: RenderRecipe,
 ): Promise<FullResFrame> {
   await measureRoom();
   findings.turnTo(geometry.rotation);
   const frame = placementOf(source, geometry);
   let around = { x: 0, y: 0 };
+  let colour: ColourOfPhoto = { ...recipe, params };
   const framed = await readFramed(
     source,
     async (whole) => {
-      await findings.ensure(neededFindings(params), whole);
+      const [found] = await Promise.all([colourFor?.(whole), findings.ensure(neededFindings(params), whole)]);
+      colour = found ?? colour;
       const reach = bendingReach(params, {
         findings: findings.known,
         carry: AS_FOUND,
@@ -143,10 +155,13 @@ async function renderNow(
     rgb,
     width,
     height,
-    paramsWithoutBakedRawWb(params, source.raw),
+    paramsWithoutBakedRawWb(colour.params, source.raw),
     {
-      safetyProfile: safetyProfileForStatelessExport(recipe),
-      aiAesthetic: recipe.aiAesthetic,
+      safetyProfile: colour.autoColorBase
+        ? safetyProfileForAutoColorBase(colour.autoColorBase)
+        : safetyProfileForStatelessExport(colour),
+      aiAesthetic: colour.aiAesthetic,
+      autoColor: colour.autoColorBase,
       findings: findings.known,
       photoToBuffer: compose(photoToFrame(frame, source), translation(around.x, around.y)),
       placement: { ...frame, toFrame: translation(-around.x, -around.y) },

@@ -1,10 +1,8 @@
 import { join } from 'node:path';
 import { freeMemory } from '#pellux-native';
 import type { RequestHandlers } from '#shared/bridge/channels';
-import { errorOf } from '#shared/error-message';
 import { packFrame, packedLength } from '#shared/packed-frame';
 import type { ShellFolders } from '#shell/port';
-import { reportAiFailure } from '../ai/report-failure';
 import { editPresetHandlers } from './edit-presets';
 import { endInspectWork } from './inspect/paint-view';
 import { handleGradeInspectViewportIpc } from './inspect-tile-grade';
@@ -60,11 +58,7 @@ export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
     'editor:sampleSessionPixelAt': session.sampleSessionPixelAt,
     'editor:samModelsAvailable': session.samModelsAvailable,
     'editor:samDecodePreview': session.samDecodePreview,
-    'editor:runAutoColor'(previewSessionId) {
-      if (session.getPreviewSessionId()) session.sessionOfPhoto(previewSessionId);
-      // There is no model to run yet.
-      return reportAiFailure(errorOf({ message: 'no auto colour model', code: 'AI_MODEL_MISSING' }));
-    },
+    'editor:runAutoColor': session.runAutoColor,
     'editor:clearAutoColor': session.clearAutoColor,
     ...editPresetHandlers(join(folders.data, 'edit-presets')),
     ...photoEditHandlers(photoEditFolder(folders), thumbFolder),

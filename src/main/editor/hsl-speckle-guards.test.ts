@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { ColorGradeSafetyProfile } from '#shared/auto-color-types';
+import { aestheticFromAutoColorParams } from '#shared/layered-color-grade';
 import type { ProcessParams } from '#shared/process-params';
 import { applyColorGrade } from './apply-color-grade';
 import { safetyProfileForStatelessExport } from './color-grade-safety';
@@ -92,5 +93,38 @@ describe('graded', () => {
     expect(popped.slice(0, 3).map((value, i) => Math.abs(value - source[i]))).toSatisfy(
       (moves: Float32Array) => moves.every((move) => move < 1e-4),
     );
+  });
+});
+
+describe('with an AI layer', () => {
+  const [width, height] = [4, 1];
+  /** A navy suit, a pale sky, skin, and a colour that is as strong as can be. */
+  const picture = Float32Array.of(
+    ...[0.08, 0.1, 0.22],
+    ...[0.72, 0.82, 0.95],
+    ...[0.85, 0.65, 0.55],
+    ...[0.1, 0.3, 1],
+  );
+  const all = (value: number) => Array<number>(8).fill(value);
+  const grade = async (byHand: number, byAi: number, safetyProfile: ColorGradeSafetyProfile) => {
+    const aiAesthetic = aestheticFromAutoColorParams({ hslBandSaturation: all(byAi) });
+    const params = { hslBandSaturation: all(byHand + byAi) };
+    return (await applyColorGrade(picture, width, height, params, { safetyProfile, aiAesthetic })).rgb;
+  };
+
+  test("the hand's own moves act as on any photo", async () => {
+    for (const byHand of [0.5, -0.5]) {
+      const byHandAlone = await grade(byHand, 0, 'manual');
+      expect(await grade(byHand, 0, 'auto-dominant')).toEqual(byHandAlone);
+      const together = await grade(byHand, 0.2, 'auto-dominant');
+      for (let i = 0; i < 3; i++) expect(together[i]).toBeCloseTo(byHandAlone[i], 3);
+    }
+  });
+
+  test("the AI's share makes no skin more colourful, and clips no channel", async () => {
+    const graded = await grade(0, 0.5, 'auto-dominant');
+    const skin = 6;
+    expect(graded[skin] - graded[skin + 2]).toBeLessThan(picture[skin] - picture[skin + 2] + 0.01);
+    for (const value of graded.slice(9)) expect(value).toBeGreaterThan(0.005);
   });
 });

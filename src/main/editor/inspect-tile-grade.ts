@@ -144,11 +144,10 @@ export async function handleGradeInspectViewportIpc(
   if (refusal) return refusal;
 
   const photo = inspectPhotoForSource(request.sourcePath, request.params);
-  // What is seen was made from other pixels than the file's.
-  if (photo?.hasAutoColor) return FULL_FRAME;
   const absent = 'notFound' in request ? request.notFound.map((name) => [name, null]) : [];
   const findings: Findings = { ...Object.fromEntries(absent), ...withoutGaps(photo?.findings) };
-  const edit = { params: request.params, findings };
+  const { autoColor, aiAesthetic } = photo ?? {};
+  const edit = { params: request.params, findings, autoColor, aiAesthetic };
   const known = { edit, sourceSize: photo?.sourceSize };
   return 'screenScale' in request ? paintView(request, known, refusalFor) : gradeView(request, known);
 }

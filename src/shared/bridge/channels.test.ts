@@ -54,7 +54,7 @@ test.each<[RequestChannel, (api: Api) => Promise<unknown>, received: unknown[]]>
   [
     'editor:exportImage',
     ({ editor }) =>
-      editor.exportImage({} as never, {} as never, 'jpeg', 90, undefined, true, '/out', 'a', 'session'),
+      editor.exportImage({} as never, {} as never, 'jpeg', 90, undefined, true, '/out', 'a', 'session', true),
     [
       {
         params: {},
@@ -66,6 +66,7 @@ test.each<[RequestChannel, (api: Api) => Promise<unknown>, received: unknown[]]>
         destDir: '/out',
         suggestedFileName: 'a',
         previewSessionId: 'session',
+        autoColorApplied: true,
       },
     ],
   ],

@@ -22,6 +22,7 @@ export const editorExport = {
       destDir: string | undefined,
       suggestedFileName: string,
       previewSessionId?: string,
+      autoColorApplied?: boolean,
     ): [ExportImageRequest] => [
       {
         params,
@@ -33,6 +34,7 @@ export const editorExport = {
         destDir,
         suggestedFileName,
         previewSessionId,
+        autoColorApplied,
       },
     ],
   ),

@@ -1,14 +1,25 @@
+import { defaultProcessParams } from '#pellux-native';
 import { resolveBatchPhotoGrade } from '#shared/batch-export-plan';
 import type { BatchExportRequest, BatchGradeRecipe } from '#shared/batch-export-types';
 import { defaultGeometry } from '#shared/editor-types';
 import { cropForShape, withoutBlackCorners } from '#shared/crop-fit';
+import {
+  composeSharedParamsWithPerImageAi,
+  identityManualDelta,
+  type AiAesthetic,
+  type ManualDelta,
+} from '#shared/layered-color-grade';
 import { deserializeBodyPose, deserializeFaceGeoms } from '#shared/persisted-geom';
 import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
+import type { ProcessParams } from '#shared/process-params';
 import { rawDecodeOptions } from '#shared/raw-decode-options';
 import type { PreparedPhoto } from '../batch-export';
-import { AUTO_COLOR_MISSING, renderSource } from '../export-render';
-import { openSource } from '../decode/source-decoder';
+import { autoColorParams } from '../auto-color';
+import type { Samples } from '../decode/photo-codec';
+import { openSource, type OpenedSource } from '../decode/source-decoder';
+import { renderSource, type ColourOfPhoto } from '../export-render';
 import { findingsOfFile } from '../findings/photo-findings';
+import { autoColorOfFile } from './auto-color-of-file';
 
 type Grade = Pick<BatchExportRequest, 'mode' | 'params' | 'geometry'> & { recipe?: BatchGradeRecipe | null };
 
@@ -18,17 +29,22 @@ export async function prepareBatchPhoto(
   { mode, params, geometry, recipe = null }: Grade,
   readEdit: (sourcePath: string) => Promise<PersistedPhotoEdit | null>,
 ): Promise<PreparedPhoto> {
-  if (mode === 'perImageAutoColor') throw new Error(AUTO_COLOR_MISSING);
   const edit = await readEdit(sourcePath).catch((error) => {
     throw new Error('照片的修图记录无法读取', { cause: error });
   });
   const shared = params && geometry ? { params, geometry, recipe } : null;
   if (mode === 'sameParams' && !shared) throw new Error('没有可用于全部照片的参数');
-  const plan = resolveBatchPhotoGrade(mode, shared, edit && withoutOpenCrop(edit));
-  if (plan.manualDelta) throw new Error(AUTO_COLOR_MISSING);
+  const plan =
+    mode === 'perImageAutoColor'
+      ? { params: defaultProcessParams(), geometry: null, manualDelta: identityManualDelta() }
+      : resolveBatchPhotoGrade(mode, shared, edit && withoutOpenCrop(edit));
 
-  const { temperature: wbTemperature = 0, tint: wbTint = 0 } = plan.params ?? {};
-  const rawDecode = { ...rawDecodeOptions(edit), wbTemperature, wbTint };
+  const rawDecode = rawDecodeOptions(edit);
+  // Of its edit, such a photo takes nothing but its development.
+  if (mode !== 'perImageAutoColor') {
+    const { temperature: wbTemperature = 0, tint: wbTint = 0 } = plan.params ?? {};
+    Object.assign(rawDecode, { wbTemperature, wbTint });
+  }
   const known = {
     faceGeoms: deserializeFaceGeoms(edit?.faceGeoms),
     bodyPose: deserializeBodyPose(edit?.bodyPose),
@@ -37,11 +53,34 @@ export async function prepareBatchPhoto(
   const source = await openSource(sourcePath, rawDecode);
   const findings = await findingsOfFile(sourcePath, rawDecode, source, known);
   const framing = withoutBlackCorners(source, cropForShape(source, plan.geometry ?? defaultGeometry()));
+  // What the user has seen of this photo, if it was ever open.
+  const seen = mode === 'perPhotoEdits' ? edit?.aiAesthetic : null;
   return {
-    render: () => renderSource(source, plan.params ?? {}, framing, findings),
+    render: () =>
+      renderSource(source, plan.params ?? {}, framing, findings, {
+        ...(plan.params &&
+          plan.manualDelta && { colourFor: withOwnColour(source, plan.params, plan.manualDelta, seen) }),
+      }),
     drop: source.drop,
   };
 }
+
+const withOwnColour =
+  (
+    { raw }: OpenedSource,
+    params: ProcessParams,
+    manualDelta: ManualDelta,
+    seen: AiAesthetic | null | undefined,
+  ) =>
+  async (whole: Samples): Promise<ColourOfPhoto> => {
+    const autoColorBase = await autoColorOfFile(whole, raw);
+    const layers = composeSharedParamsWithPerImageAi(
+      params,
+      seen ?? autoColorParams(autoColorBase),
+      manualDelta,
+    );
+    return { ...layers, autoColorBase };
+  };
 
 /** A crop that was never confirmed is no part of the edit. */
 function withoutOpenCrop(edit: PersistedPhotoEdit): PersistedPhotoEdit {

@@ -40,6 +40,7 @@ export const bareSkin: Finder<'bareSkin'> = {
 const TIMEOUT_MS = 3 * 60_000;
 
 export const skinRetouch: Finder<'skinRetouch'> = {
+  detailed: true,
   from: ['bareSkin', 'faceBoxes'],
   async find(photo, { bareSkin, faceBoxes }, signal) {
     if (bareSkin === undefined) throw new Error('skin is not known');

@@ -27,18 +27,21 @@ async function find(
 }
 
 export const shine: Finder<'shine'> = {
+  detailed: true,
   from: ['bareSkin', 'faces', 'faceBoxes'],
   // A white collar looks like shine.
   find: (photo, known) => find('shine', photo, known.bareSkin && onFaces(known.bareSkin, known), known),
 };
 
 export const darkCircles: Finder<'darkCircles'> = {
+  detailed: true,
   // Without the features of a face, all that lies around its eyes would be missing.
   from: ['skin', 'faces', 'faceBoxes'],
   find: (photo, known) => find('darkCircles', photo, known.skin, known),
 };
 
 export const neckLines: Finder<'neckLines'> = {
+  detailed: true,
   from: ['bareSkin', 'faces', 'faceBoxes'],
   find: (photo, known) => find('neck', photo, known.bareSkin && withoutFaces(known.bareSkin, known), known),
 };

@@ -20,6 +20,8 @@ export interface Finder<Name extends FindingName> {
   modelFile?: () => string;
   /** It goes by what is up in the photo as the edit turns it: after a turn it looks again. */
   mindsTurn?: true;
+  /** It finds more in a larger decode: once there is one, it looks again. What it found so far serves meanwhile. */
+  detailed?: true;
   /** In the whole photo, unedited. Null when there is no such thing in it; the signal says that nobody waits. */
   find(
     photo: RgbFrame,

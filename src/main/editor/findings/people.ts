@@ -84,6 +84,7 @@ export const clothing: Finder<'clothing'> = {
 };
 
 export const clothFolds: Finder<'clothFolds'> = {
+  detailed: true,
   from: ['clothing', 'faceBoxes'],
   async find(photo, { clothing, faceBoxes }) {
     if (clothing === undefined) throw new Error('garments are not known');

@@ -99,6 +99,23 @@ test('what goes by up and down is looked for again after a turn, and known after
   expect([skies, find.mock.calls.length]).toEqual([[0, 90, 0], 2]);
 });
 
+test('what depends on detail is looked for again in a larger decode, and serves meanwhile', async () => {
+  const find = vi.fn<Finder<'skin'>['find']>(async ({ width }) => plane(width));
+  finders.skin = { detailed: true, find };
+  const frame = (width: number) => ({ samples: new Uint8Array(3 * width), width, height: 1 });
+  const skinIn = async (findings: ReturnType<typeof openFindings>, width: number) => {
+    await findings.ensure(['skin'], frame(width));
+    return findings.known.skin!.data[0];
+  };
+  expect(await skinIn(openFindings('a'), 500)).toBe(500);
+  const larger = openFindings('a');
+  expect(larger.missing(['skin'])).toEqual([]);
+  expect(larger.known.skin!.data[0]).toBe(500);
+  expect(await skinIn(larger, 1500)).toBe(1500);
+  expect(await skinIn(openFindings('a'), 500)).toBe(1500);
+  expect(find).toHaveBeenCalledTimes(2);
+});
+
 test('what can not be found is missing, and is looked for again by the next one alone', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const find = vi.fn(() => Promise.reject(new Error('no model')));

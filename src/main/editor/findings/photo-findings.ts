@@ -28,6 +28,11 @@ interface Search {
 /** Those under way, by photo and finding: whoever needs the same thing meanwhile joins. */
 const searches = new Map<string, Search>();
 
+/** The long edge of the picture in which each thing was found, where that matters. */
+const foundIn = new WeakMap<object, number>();
+/** A little more detail is not worth another search. */
+const MORE_DETAIL = 1.2;
+
 /** A missing model would be told with each photo. */
 const reported = new Set<string>();
 function report(failure: string) {
@@ -52,6 +57,8 @@ export function leaveOtherPhotos(owner: object, beginning: string) {
 export function openFindings(photo: string, told: Findings = {}, owner: object = {}) {
   let known: Findings = {};
   let turn: Rotation = 0;
+  /** Of the largest picture that this owner has shown to finders. */
+  let longEdge = 0;
   /** Under which name each of them is kept. */
   const places = new Map<FindingName, string>();
   const failures = new Map<string, unknown>();
@@ -81,11 +88,17 @@ export function openFindings(photo: string, told: Findings = {}, owner: object =
   function knows(name: FindingName): boolean {
     finders[name]?.from?.forEach(knows);
     const place = placeOf(name);
-    if (places.get(name) === place) return true;
-    const kept = getCachedFinding(place, photo);
-    if (kept === undefined) return false;
-    learn(name, kept, place);
-    return true;
+    if (places.get(name) !== place || isTooCoarse(name)) {
+      const kept = getCachedFinding(place, photo);
+      if (kept === undefined) return false;
+      learn(name, kept, place);
+    }
+    return !isTooCoarse(name);
+  }
+
+  function isTooCoarse(name: FindingName): boolean {
+    const found = finders[name]?.detailed && known[name];
+    return Boolean(found) && longEdge > MORE_DETAIL * (foundIn.get(found as object) ?? Infinity);
   }
 
   const canFind = (name: FindingName) => finders[name] && !failures.has(placeOf(name));
@@ -96,7 +109,7 @@ export function openFindings(photo: string, told: Findings = {}, owner: object =
     if (knows(name) || !finder || !canFind(name)) return;
 
     const place = placeOf(name);
-    const key = `${place}|${photo}`;
+    const key = [place, ...(finder.detailed ? [longEdge] : []), photo].join('|');
     let search = searches.get(key);
     if (search?.end.signal.aborted) {
       await search.found.catch(() => {});
@@ -105,6 +118,7 @@ export function openFindings(photo: string, told: Findings = {}, owner: object =
     if (!search) {
       const end = new AbortController();
       const basis = known;
+      const seenIn = longEdge;
       const seenTurned = turnFor(name);
       const kind = seenTurned ? `${name} ${seenTurned}` : name;
       const look = async () => {
@@ -116,6 +130,7 @@ export function openFindings(photo: string, told: Findings = {}, owner: object =
           found = await finder.find(whole, basis, end.signal, seenTurned);
           if (model) void writeDiskFinding(kind, photo, model, found);
         }
+        if (finder.detailed && found) foundIn.set(found, seenIn);
         setCachedFinding(place, photo, found);
         return found;
       };
@@ -146,6 +161,7 @@ export function openFindings(photo: string, told: Findings = {}, owner: object =
     turnTo: (rotation: Rotation) => void (turn = rotation),
     /** Ends in any case: what can't be found is missing, and isn't looked for again by this owner. */
     async ensure(names: readonly FindingName[], whole: Samples) {
+      longEdge = Math.max(longEdge, Math.min(FINDING_LONG_EDGE, Math.max(whole.width, whole.height)));
       let small: Promise<RgbFrame> | undefined;
       const picture = () => (small ??= fitFrame(whole, FINDING_LONG_EDGE));
       await Promise.all(names.map((name) => find(name, picture)));

@@ -30,5 +30,5 @@ export function editInView(source: FramedSource, edit: TileEdit, rect: PixelRect
     (layer) => !inspectLocalLayerMissesSupport(layer, { ...view, masks }),
   );
   const seen = Object.entries(params).filter(([key]) => !isMissed(stageOfParam(key)));
-  return { findings, params: { ...Object.fromEntries(seen), localAdjustments: layers } };
+  return { ...edit, params: { ...Object.fromEntries(seen), localAdjustments: layers } };
 }

@@ -7,6 +7,7 @@ import type { Size } from '#shared/rect';
 import type { StoredRegion } from '../decode/photo-codec';
 import { identifyDecode } from '../decode/decode-identity';
 import { sourceSizeOfFile } from '../decode-preview';
+import { identityOf } from '../session/identity';
 import { editRevision } from '../stages/stage-cache';
 import { framedFile, type FramedSource } from './framed-source';
 import { contextIn, type TileEdit } from './grade-tiles';
@@ -60,7 +61,7 @@ export async function planFileView(
     displayedHeight: height,
     halo: plan.surroundings.halo,
     maskRevision,
-    bindRevision: bindRevision + (await editRevision(edit.params, context)),
+    bindRevision: `${bindRevision}${identityOf(edit.autoColor)}${await editRevision(edit.params, context)}`,
   });
   return { ...plan, source, revision: createHash('sha1').update(shared).digest('base64') };
 }

@@ -1,11 +1,14 @@
 import { compose, scaling } from '#shared/affine-map';
 import { UNIT } from '#shared/displayed-frame';
 import type { Findings } from '#shared/findings';
+import type { AiAesthetic } from '#shared/layered-color-grade';
 import type { InspectTileCache } from '#shared/preview-inspect-render';
 import { copyRect, type InspectTile, type PixelRect } from '#shared/preview-inspect-tiles';
 import type { ProcessParams } from '#shared/process-params';
 import type { Size } from '#shared/rect';
 import { buildReshapeEngineBinding } from '#shared/reshape-engine';
+import type { AutoColor } from '../auto-color';
+import { safetyProfileForAutoColorBase } from '../color-grade-safety';
 import { applyEdit, reachOfEdit } from '../stages/apply-edit';
 import { bendingReach, withSurroundings } from '../stages/bending';
 import { AS_FOUND } from '../stages/carry';
@@ -16,16 +19,20 @@ import { placementIn, type FramedSource } from './framed-source';
 export interface TileEdit {
   params: Partial<ProcessParams>;
   findings: Findings;
+  /** As the open photo has it. */
+  autoColor?: AutoColor | null;
+  aiAesthetic?: AiAesthetic | null;
 }
 
 /** Of a piece as of the whole frame. */
 export const contextIn = (
   source: FramedSource,
-  { params, findings }: TileEdit,
+  { params, findings, autoColor = null, aiAesthetic }: TileEdit,
   rect: PixelRect,
 ): RenderContext => ({
   ...placementIn(source, rect),
-  safetyProfile: 'manual',
+  safetyProfile: safetyProfileForAutoColorBase(autoColor),
+  aiAesthetic,
   findings,
   carry: AS_FOUND,
   reshapeEngine: buildReshapeEngineBinding(params),
@@ -114,6 +121,7 @@ async function gradePiece<Pixels extends Core>(
   const isWider = read.width > placed.width || read.height > placed.height;
   const graded = await applyEdit({ ...read, rgb }, seen.params, {
     ...contextIn(source, seen, read),
+    autoColor: seen.autoColor,
     ...(isWider && { wanted: { ...placed, x: placed.x - read.x, y: placed.y - read.y } }),
     signal,
     background,

@@ -3,7 +3,7 @@ import type { WarpField } from '#pellux-native';
 import type { PlanRequest } from './plan';
 
 /** Of drag frames, settled frames and files, and of a few photos at that. */
-const MAX_PLANS = 12;
+const MAX_PLANS = 6;
 
 /** All that a plan depends on, by value: the same faces may come in other memory. */
 function fingerprintOf({ faces, ...rest }: PlanRequest): string {

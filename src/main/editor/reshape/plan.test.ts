@@ -88,9 +88,13 @@ test.each([
   }
 });
 
-test('whoever is not chosen keeps her face, even cheek to cheek', () => {
+test.each(['grid', 'composite', 'off'] as const)('in mode "%s", who is not chosen keeps her face', (mode) => {
   const [one, other] = [-75, 75].map((x) => faceMesh(PHOTO, { x: 300 + x, y: 250, width: 150 }));
-  const fields = plan([one, other], { slimFace: 1, smallHead: 1 }, { faceIndices: [0] });
+  const fields = plan(
+    [one, other],
+    { slimFace: 1, smallHead: 1 },
+    { faceIndices: [0], reshapeGateMode: mode },
+  );
   expect(farthest(moves(fields, one))).toBeGreaterThan(5);
   expect(farthest(moves(fields, other))).toBeLessThan(0.1);
 });
@@ -109,4 +113,36 @@ test('a face is given the same shape however it lies in the photo', () => {
     );
     expect(farthest(apart)).toBeLessThan(0.1);
   }
+});
+
+// Saved edits name their calibration and kernel. If one of these fails, what changed needs a calibration of its own.
+test.each<[FaceReshapeOptions, number[]]>([
+  [
+    { reshapeKernel: 'mlsSimilarity' },
+    [-0.04, 2.25, 8.39, -3.45, -6.16, 0.08, -0.02, 3.45, -0.1, -0.41, 0.99, -1.85, 4.03, -0.07],
+  ],
+  [
+    { reshapeKernel: 'mlsRigid' },
+    [-0.04, 2.28, 7.35, -2.84, -5.83, 0.04, -0.02, 3.02, -0.13, -0.46, 0.85, -1.78, 3.73, -0.11],
+  ],
+  [
+    { reshapeKernel: 'tpsRegularized' },
+    [-0.04, 3.11, 10.23, -4.27, -6.91, -0.02, -0.01, 3.73, -0.47, -1.07, 0.36, -1.97, 4.68, 0.47],
+  ],
+  [
+    { reshapeKernel: 'mlsRigid', reshapeEvalLegacy: true },
+    [-0.04, 1.15, 4.14, -1.39, -3.41, 0.11, -0.02, 1.48, 0.27, 0.03, 1.8, -0.84, 2.47, -0.3],
+  ],
+])('with %o, a saved edit looks as it always did', (options, known) => {
+  const sliders = {
+    slimFace: 0.5,
+    slimJaw: 0.4,
+    chin: 0.6,
+    foreheadHeight: -0.5,
+    bigEye: 0.6,
+    smileCorner: 0.5,
+  };
+  const way = moves(plan([face], sliders, options, 224), face);
+  const told = [152, 172, 454, 10, 159, 61, 205].flatMap((i) => [way[2 * i], way[2 * i + 1]]);
+  told.forEach((value, at) => expect(value).toBeCloseTo(known[at], 1));
 });

@@ -101,7 +101,7 @@ export function planFaceReshape({ faces, photo, params, grid, options }: PlanReq
     if (!warp) return [];
     const own = groundOf(warp.map, face, all);
     const isLayer = options.reshapeGateMode === 'composite' || options.reshapeGateMode === 'off';
-    if (!isLayer) scaleGrid(warp.map, (at) => warp.support[at] * own[at]);
+    scaleGrid(warp.map, (at) => warp.support[at] * own[at]);
     const map = refineGrid(warp.map);
     keepWithinPhoto(map, face, photo);
     clampGridJacobian(map, calibration.repairsLocally);
@@ -359,9 +359,16 @@ function groundOf(map: WarpGrid, face: UprightFace, all: readonly UprightFace[])
 const isFarFrom = (face: SceneFace, other: SceneFace) =>
   Math.hypot(face.x - other.x, face.y - other.y) > 2 * face.width + 1.5 * other.width;
 
+/** Layers are only half shown where they have all but come to rest: every hair would show twice. */
+const SHOWS_FROM = 0.2;
+
 /** What the engine wants to know of a layer. */
 function blendOf({ map, support }: FaceWarp, own: Float32Array): Float32Array {
-  const [shows, owns] = [refineValues(support, map), refineValues(own, map)];
+  const shows = refineValues(
+    support.map((share) => share / SHOWS_FROM),
+    map,
+  );
+  const owns = refineValues(own, map);
   return Float32Array.from({ length: 2 * shows.length }, (_, i) =>
     clamp((i % 2 === 0 ? shows : owns)[i >> 1], 0, 1),
   );

@@ -9,6 +9,7 @@ import { withoutBlackCorners } from '#shared/crop-fit';
 import { extensionOf } from '#shared/photo-files';
 import type { NativeDialogs } from '#shell/port';
 import { replaceFile } from '#shell/replace-file';
+import { autoColorOfFile } from '../export/auto-color-of-file';
 import {
   addCleanCopy,
   addPhoto,
@@ -19,7 +20,7 @@ import {
 } from '../export/files';
 import { giveBackRgba, holdExportMemory } from '../export/memory';
 import { openFindings } from '../findings/photo-findings';
-import { AUTO_COLOR_MISSING, renderSource } from '../export-render';
+import { renderSource } from '../export-render';
 import { openSource } from '../decode/source-decoder';
 import { watermarkStampFor } from '../export/watermark-stamp';
 import { sessionOfPhoto } from './state';
@@ -61,12 +62,19 @@ export async function exportActivePhoto(
 
   const work = holdExportMemory(async () => {
     onProgress({ phase: 'started', ratio: 0.1 });
-    if (autoColorBase) throw new Error(AUTO_COLOR_MISSING);
     const stamp = await watermarkStampFor(request.watermark);
     const source = await openSource(sourcePath, decodeOptions);
     onProgress({ phase: 'progress', ratio: 0.4, message: '正在处理照片…' });
     const framing = withoutBlackCorners(source, geometry);
-    const frame = await renderSource(source, params, framing, openFindings(photo, known));
+    const frame = await renderSource(source, params, framing, openFindings(photo, known), {
+      autoColorBase: autoColorBase?.colour,
+      aiAesthetic: autoColorBase?.aiAesthetic,
+      // The AI has failed here, or is still at work.
+      ...(request.autoColorApplied &&
+        !autoColorBase && {
+          colourFor: async (whole) => ({ params, autoColorBase: await autoColorOfFile(whole, source.raw) }),
+        }),
+    });
     onProgress({ phase: 'progress', ratio: 0.7, message: '正在写入文件…' });
     const encoded = await encodePhoto(frame, sourcePath, { format, quality, stamp, alsoExportClean });
     giveBackRgba(frame.pixels);

@@ -13,7 +13,7 @@ const ofPhoto = <Part>(sourcePath: string, part: (session: Session) => Part): Pa
   return session?.sourcePath === sourcePath ? part(session) : null;
 };
 
-/** What the preview is made with. A photo with AI colour starts from another picture than its file. */
+/** What the preview is made with. */
 export const inspectPhotoForSource = (sourcePath: string, params: Partial<ProcessParams>) =>
   ofPhoto(sourcePath, ({ sourceSize, findings, autoColorBase }) => {
     const awaited = findings.missing(neededFindings(params));
@@ -23,7 +23,8 @@ export const inspectPhotoForSource = (sourcePath: string, params: Partial<Proces
       sourceSize,
       /** What can't be found isn't there: the preview goes without it as well. */
       findings: { ...findings.known, ...Object.fromEntries(given) },
-      hasAutoColor: autoColorBase !== null,
+      autoColor: autoColorBase?.colour,
+      aiAesthetic: autoColorBase?.aiAesthetic,
     };
   });
 

@@ -7,6 +7,7 @@ import { isPreviewSessionMatch } from '#shared/portrait-geometry-protocol';
 import { SESSION_MISMATCH } from '#shared/preview-session-types';
 import type { PreviewStageReport } from '#shared/preview-stage';
 import type { Size } from '#shared/rect';
+import type { AutoColor } from '../auto-color';
 import type { PhotoFindings } from '../findings/photo-findings';
 import type { StageCache } from '../stages/stage-cache';
 
@@ -21,7 +22,7 @@ export interface Session {
   findings: PhotoFindings;
 
   /** What AI colour made of the decode; renders then start from it. */
-  autoColorBase: { rgb: Float32Array; aiAesthetic: AiAesthetic } | null;
+  autoColorBase: { rgb: Float32Array; colour: AutoColor; aiAesthetic: AiAesthetic } | null;
 
   stages: StageCache;
   lastReport: PreviewStageReport | null;

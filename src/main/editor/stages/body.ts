@@ -3,6 +3,7 @@ import { INTERPOLATION, photoIn, type Stage } from './stage';
 import { bendFrame } from './warp-fields';
 
 export const bodyStage: Stage = {
+  bends: true,
   reach(params, { findings: { pose }, photoToBuffer }) {
     if (!pose) return 0;
     const photo = photoIn(photoToBuffer);
@@ -16,6 +17,9 @@ export const bodyStage: Stage = {
       farthest += Math.max(across * photo.width, down * photo.height);
     }
     return farthest > 0 ? Math.ceil(farthest) + INTERPOLATION : 0;
+  },
+  prepare(params, { findings: { pose }, photoToBuffer }) {
+    if (pose) bodyFields(pose, params, photoIn(photoToBuffer));
   },
   async run(frame, params, context) {
     const { pose } = context.findings;

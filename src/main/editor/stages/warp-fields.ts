@@ -1,5 +1,5 @@
 import { warpFrame, type WarpField } from '#pellux-native';
-import { mapPoint } from '#shared/affine-map';
+import { invert, mapPoint, mapRect } from '#shared/affine-map';
 import { clamp } from '#shared/clamp';
 import type { Point } from '#shared/rect';
 import type { Warp } from './carry';
@@ -21,22 +21,29 @@ export async function bendFrame(
 
 const warps = new WeakMap<readonly WarpField[], Warp>();
 
-/** The same for places in the photo. */
+/** The same for places in the photo. A matte asks for each of its cells, most of which lie beside all faces. */
 export function warpOf(fields: readonly WarpField[]): Warp {
   let warp = warps.get(fields);
   if (!warp) {
-    warp = (place) =>
-      fields.reduce(
-        (from, field) => {
-          const { x, y } = offsetAt(field, place);
-          return { x: from.x + x, y: from.y + y };
-        },
-        { ...place },
-      );
+    const placed = fields.map((field) => ({ field, box: boxOf(field) }));
+    warp = (place) => {
+      let { x, y } = place;
+      for (const { field, box } of placed) {
+        if (place.x < box.x || place.y < box.y) continue;
+        if (place.x > box.x + box.width || place.y > box.y + box.height) continue;
+        const offset = offsetAt(field, place);
+        x += offset.x;
+        y += offset.y;
+      }
+      return { x, y };
+    };
     warps.set(fields, warp);
   }
   return warp;
 }
+
+const boxOf = ({ photoToGrid, columns, rows }: WarpField) =>
+  mapRect(invert(photoToGrid), { x: 0, y: 0, width: columns - 1, height: rows - 1 });
 
 function offsetAt({ photoToGrid, columns, rows, offsets, blend }: WarpField, place: Point): Point {
   const { x, y } = mapPoint(photoToGrid, place);

@@ -210,6 +210,10 @@ async function showAdopted(photo: LibraryPhoto, current: () => boolean, hasFrame
   const gen = counters.navigationGeneration;
   await syncPortraitCachesToMain();
   if (!current()) return;
+  // Quick enough to come first: the photo must not change its colours under the eye. A failure keeps what the last run
+  // found, and the next opening tries again.
+  if (state.autoColorApplied) await rebuildAutoColorBase({ recordUndo: false });
+  if (!current()) return;
   // A quick frame is small: after a remembered one the picture would blur for a moment.
   if (!hasFrame) {
     counters.pendingPreviewPass = 'drag';
@@ -227,12 +231,9 @@ async function showAdopted(photo: LibraryPhoto, current: () => boolean, hasFrame
   }
   state.photoSwitchPhase = 'restoring';
   const facesWanted = neededFindings(state.params!).includes('faces');
-  if (facesWanted || state.autoColorApplied) logPhotoSwitchTrace('heavy-start', { photoId, gen });
+  if (facesWanted) logPhotoSwitchTrace('heavy-start', { photoId, gen });
   if (state.faceGeoms?.length) void ensureAutoFaceGroupTags();
   else if (facesWanted) void ensureFaceGeoms();
-  // A failure keeps what the last run found, and the next opening tries again.
-  if (state.autoColorApplied) await rebuildAutoColorBase({ recordUndo: false });
-  if (!current()) return;
 
   // A camera's picture that is too small is developed without being asked for, and then without the sliders.
   await syncRawKelvinDecode();

@@ -115,13 +115,14 @@ export function normalizeUndoHistory(stored: unknown, autoColorApplied: boolean)
   return (stored as (GradeSnapshot | ProcessParams)[]).map((step) =>
     isGradeSnapshot(step)
       ? step
-      : {
-          params: step,
-          manualDelta: migrateV1PhotoEdit(step, false).manualDelta,
-          aiAesthetic: null,
-          autoColorApplied,
-        },
+      : { params: step, ...layersOfStep(step, autoColorApplied), autoColorApplied },
   );
+}
+
+/** Divided as the edit itself is: its AI colour must not count twice. */
+function layersOfStep(step: ProcessParams, autoColorApplied: boolean) {
+  const { manualDelta, aiAesthetic } = migrateV1PhotoEdit(step, autoColorApplied);
+  return { manualDelta, aiAesthetic };
 }
 
 const isGradeSnapshot = (value: object): value is GradeSnapshot =>

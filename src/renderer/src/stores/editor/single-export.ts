@@ -34,6 +34,7 @@ export async function exportImage(
   const watermark = activeWatermark();
   const geometry = deliveredGeometry();
   const previewSessionId = counters.previewSessionId ?? undefined;
+  const { autoColorApplied } = state;
   try {
     const savedPath = await useBatchExportStore().trackSingleExport(name, photo.path, () =>
       api.editor.exportImage(
@@ -46,6 +47,7 @@ export async function exportImage(
         destDir,
         suggestedFileName ?? name,
         previewSessionId,
+        autoColorApplied,
       ),
     );
     state.exportStatus = 'idle';

@@ -1,0 +1,72 @@
+import type { AutoColorConditions, DominantColorResult } from '#shared/auto-color-types';
+import { clamp } from '#shared/clamp';
+import type { RawSourceMeta } from '#shared/decode-types';
+
+/** How far AI colour may go with a noisy photo, or with one that the camera has already finished. */
+
+const CLEAN_ISO = 400;
+const NOISY_ISO = 6400;
+const NOISY_ALPHA = 0.42;
+/** Of what the noise has cost, a complete noise reduction gives so much back. */
+const DENOISE_RETURN = 0.5;
+const EMBEDDED_SHARE = 0.9;
+
+/** A photo that is not RAW has none. */
+export const autoColorConditions = (raw: RawSourceMeta | null): AutoColorConditions | undefined =>
+  raw ? { iso: raw.iso, decodeSource: raw.decodeSource, denoiseStrength: raw.denoiseStrength } : undefined;
+
+export function resolveAutoColorLutMixAlpha(conditions?: AutoColorConditions | null): number {
+  const { iso, decodeSource, denoiseStrength = 0 } = conditions ?? {};
+  if (!iso) return 1;
+  const noise = clamp(Math.log2(iso / CLEAN_ISO) / Math.log2(NOISY_ISO / CLEAN_ISO), 0, 1);
+  const lost = (1 - NOISY_ALPHA) * noise * (1 - DENOISE_RETURN * clamp(denoiseStrength, 0, 1));
+  return (1 - lost) * (decodeSource === 'embedded' ? EMBEDDED_SHARE : 1);
+}
+
+export const resolveAutoColorAestheticScale = (
+  alpha: number,
+  { decodeSource }: Pick<AutoColorConditions, 'decodeSource'> = {},
+): number => (0.7 + 0.3 * alpha) * (decodeSource === 'embedded' ? EMBEDDED_SHARE : 1);
+
+export const scaleDominantColorDecision = (
+  decision: DominantColorResult,
+  factor: number,
+): DominantColorResult => ({
+  ...decision,
+  hslBandSaturation: decision.hslBandSaturation.map((value) => value * factor),
+  hslBandLightness: decision.hslBandLightness.map((value) => value * factor),
+});
+
+/** At 1 the very buffer of the table's colours. */
+export function mixLutBasePixels(source: Float32Array, lut: Float32Array, alpha: number): Float32Array {
+  return alpha === 1 ? lut : source.map((value, i) => value + (lut[i] - value) * alpha);
+}
+
+const ramp = (from: number, to: number, value: number) => clamp((value - from) / (to - from), 0, 1);
+
+/**
+ * Bright greys, such as walls and white dresses, must not take on a colour. Only what the table has added to them is
+ * taken back: a cast that it has removed stays removed.
+ */
+export function protectNearNeutralChroma(
+  source: Float32Array,
+  lut: Float32Array,
+  { chromaLo = 0.04, chromaHi = 0.18, lumaLo = 0.35 } = {},
+): Float32Array {
+  const protectedPixels = Float32Array.from(lut);
+  for (let i = 0; i < source.length; i += 3) {
+    const from = chromaOf(source, i);
+    const share = ramp(lumaLo, lumaLo + 0.2, from.luma) * (1 - ramp(chromaLo, chromaHi, from.chroma));
+    const to = chromaOf(lut, i);
+    if (share === 0 || to.chroma <= from.chroma) continue;
+    const scale = 1 + share * (from.chroma / to.chroma - 1);
+    for (let channel = i; channel < i + 3; channel++)
+      protectedPixels[channel] = to.luma + (lut[channel] - to.luma) * scale;
+  }
+  return protectedPixels;
+}
+
+function chromaOf(rgb: Float32Array, at: number) {
+  const luma = 0.299 * rgb[at] + 0.587 * rgb[at + 1] + 0.114 * rgb[at + 2];
+  return { luma, chroma: Math.hypot(rgb[at + 2] - luma, rgb[at] - luma) };
+}

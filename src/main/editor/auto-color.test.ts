@@ -1,0 +1,178 @@
+import { describe, expect, test } from 'vitest';
+import type { DominantColorResult } from '#shared/auto-color-types';
+import { applyAutoColor, autoColorFiles, predictAutoColor, runAutoColorOnRgb } from './auto-color';
+import { loadAutoColorLutAssets, predictFusionWeights, resizeToNchw } from './auto-color-lut-engine';
+import {
+  mixLutBasePixels,
+  protectNearNeutralChroma,
+  resolveAutoColorAestheticScale,
+  resolveAutoColorLutMixAlpha,
+  scaleDominantColorDecision,
+} from './auto-color-raw';
+import { detectDominantColorBoost } from './dominant-color';
+
+const { folder, model } = autoColorFiles();
+
+const frameOf = (width: number, height: number, colour: (x: number, y: number) => number[]) =>
+  Float32Array.from({ length: width * height * 3 }, (_, i) => {
+    const pixel = Math.floor(i / 3);
+    return colour(pixel % width, Math.floor(pixel / width))[i % 3];
+  });
+const gradient = frameOf(96, 64, (x, y) => [0.1 + (0.5 * x) / 96, 0.1 + (0.4 * y) / 64, 0.2]);
+
+describe('the tables', () => {
+  test('are read whole or not at all', async () => {
+    const { basis1d, basis3d, meta } = await loadAutoColorLutAssets(folder);
+    expect([basis3d.length, basis1d?.length, meta.inputEdge]).toEqual([862488, 153, 384]);
+    await expect(loadAutoColorLutAssets(`${folder}/..`)).rejects.toMatchObject({ code: 'AI_MODEL_MISSING' });
+  });
+
+  test('are mixed for a small, square copy of the photo', async () => {
+    const flat = resizeToNchw(
+      frameOf(8, 6, () => [0.25, 0.5, 0.75]),
+      8,
+      6,
+      4,
+    );
+    expect(Array.from(flat)).toEqual([
+      ...Array(16).fill(0.25),
+      ...Array(16).fill(0.5),
+      ...Array(16).fill(0.75),
+    ]);
+    const rising = resizeToNchw(
+      frameOf(100, 10, (x) => [x / 99, x / 99, 0]),
+      100,
+      10,
+      16,
+    );
+    for (const middle of [8 * 16, (16 + 8) * 16]) expect(rising[middle]).toBeLessThan(rising[middle + 15]);
+
+    const { meta } = await loadAutoColorLutAssets(folder);
+    const weights = () => predictFusionWeights(model, meta, gradient, 96, 64);
+    const first = await weights();
+    expect([first.w3d.length, first.w1d?.length]).toEqual([8, 3]);
+    expect(await weights()).toEqual(first);
+    await expect(predictFusionWeights(`${folder}/none.onnx`, meta, gradient, 96, 64)).rejects.toMatchObject({
+      code: 'AI_MODEL_MISSING',
+    });
+  });
+});
+
+test('a photo gets colours of its own, the same at every size, and fewer of them when it is noisy', async () => {
+  const run = (iso?: number) => runAutoColorOnRgb(folder, model, gradient, 96, 64, { iso });
+  const [clean, again, noisy] = [await run(200), await run(), await run(6400)];
+  expect(again).toEqual(clean);
+  expect(clean.lutMixAlpha).toBe(1);
+  expect(noisy.lutMixAlpha).toBeCloseTo(0.42, 5);
+  expect(clean.basePixels.every((value) => value >= 0 && value <= 1)).toBe(true);
+  const moved = ({ basePixels }: typeof clean) =>
+    basePixels.reduce((sum, value, i) => sum + Math.abs(value - gradient[i]), 0);
+  expect(moved(clean)).toBeGreaterThan(10);
+  expect(moved(noisy)).toBeLessThan(moved(clean));
+  await expect(runAutoColorOnRgb(folder, model, new Float32Array(10), 4, 4)).rejects.toThrow('10 values');
+
+  const colour = await predictAutoColor({ rgb: gradient, width: 96, height: 64 });
+  const part = await applyAutoColor(colour, { rgb: gradient.subarray(0, 96 * 3), width: 96, height: 1 });
+  expect(part).toEqual(clean.basePixels.subarray(0, 96 * 3));
+});
+
+test('noise and a finished camera picture hold it back', () => {
+  const alpha = resolveAutoColorLutMixAlpha;
+  expect([alpha(), alpha({ iso: 0 }), alpha({ iso: 400 })]).toEqual([1, 1, 1]);
+  expect(alpha({ iso: 12800 })).toBeCloseTo(0.42, 5);
+  expect(alpha({ iso: 3200 })).toBeGreaterThan(0.43);
+  expect(alpha({ iso: 1600, decodeSource: 'embedded' })).toBeLessThan(
+    Math.min(0.9, alpha({ iso: 1600, decodeSource: 'libraw' })),
+  );
+  expect(alpha({ iso: 6400, decodeSource: 'libraw', denoiseStrength: 0.75 })).toBeGreaterThan(0.5);
+
+  expect(resolveAutoColorAestheticScale(0.55)).toBeCloseTo(0.865);
+  expect(resolveAutoColorAestheticScale(0.55, { decodeSource: 'embedded' })).toBeLessThan(0.865);
+  const decision = {
+    hslBandSaturation: [0.4],
+    hslBandLightness: [-0.2],
+    bandIndex: 0,
+  } as DominantColorResult;
+  expect(scaleDominantColorDecision(decision, 0.5)).toEqual({
+    ...{ hslBandSaturation: [0.2], hslBandLightness: [-0.1], bandIndex: 0 },
+  });
+  const [source, lut] = [new Float32Array(3), new Float32Array(3).fill(1)];
+  expect(mixLutBasePixels(source, lut, 1)).toBe(lut);
+  expect(mixLutBasePixels(source, lut, 0.5)).toEqual(new Float32Array(3).fill(0.5));
+});
+
+test('bright greys take on no colour, but lose the cast that they had', () => {
+  const chroma = ([r, g, b]: Float32Array) => {
+    const luma = 0.299 * r + 0.587 * g + 0.114 * b;
+    return Math.hypot(b - luma, r - luma);
+  };
+  const protect = (source: number[], lut: number[]) =>
+    protectNearNeutralChroma(Float32Array.from(source), Float32Array.from(lut));
+  expect(chroma(protect([0.72, 0.72, 0.72], [0.82, 0.7, 0.68]))).toBeLessThan(0.005);
+  const wall = [0.78, 0.75, 0.7];
+  expect(Array.from(protect(wall, [0.75, 0.75, 0.74]))).toEqual(
+    Array.from(Float32Array.of(0.75, 0.75, 0.74)),
+  );
+  const leaf = protect([0.1, 0.55, 0.2], [0.05, 0.7, 0.15]);
+  expect(leaf[1]).toBeCloseTo(0.7, 4);
+});
+
+describe('the dominant colour', () => {
+  const detect = (colour: (x: number, y: number) => number[], width = 40, height = 40) =>
+    detectDominantColorBoost(frameOf(width, height, colour), width, height);
+  const red = [0.85, 0.15, 0.1];
+  const grey = [0.5, 0.5, 0.5];
+  const zeros = Array(8).fill(0);
+
+  test('is held back where it fills the frame', () => {
+    const filled = detect(() => red);
+    expect(filled).toMatchObject({ bandIndex: 0, coverage: 1, strength: 0.75 });
+    expect(filled.hslBandSaturation).toEqual([-0.1, ...Array(7).fill(0)]);
+    expect(filled.hslBandLightness).toEqual([-0.1, ...Array(7).fill(0)]);
+    const aqua = detect(() => [0.05, 0.65, 0.6]);
+    expect(aqua.bandIndex).toBe(4);
+    expect(aqua.hslBandSaturation[4]).not.toBe(0);
+  });
+
+  test.each<[string, (x: number, y: number) => number[]]>([
+    ['a warm white', () => [0.95, 0.93, 0.9]],
+    ['near-black, whatever its numbers say', () => [4 / 255, 6 / 255, 10 / 255]],
+    ['red beside skin', (_, y) => (y < 4 ? [220 / 255, 170 / 255, 140 / 255] : red)],
+    [
+      'colours of every kind',
+      (x) =>
+        [
+          [0.85, 0.1, 0.1],
+          [0.85, 0.5, 0.1],
+          [0.8, 0.8, 0.1],
+          [0.1, 0.8, 0.1],
+          [0.1, 0.8, 0.75],
+          [0.1, 0.3, 0.85],
+          [0.55, 0.1, 0.85],
+          [0.85, 0.1, 0.6],
+        ][Math.floor(x / 5)],
+    ],
+  ])('is not %s', (_, colour) => {
+    expect(detect(colour)).toMatchObject({
+      bandIndex: -1,
+      hslBandSaturation: zeros,
+      hslBandLightness: zeros,
+    });
+  });
+
+  test('moves the picture a little more with each step beyond a gate, and never at once', () => {
+    const blue = [0.1, 0.3, 0.8];
+    const moves = [0.29, 0.31, 0.34, 0.37, 0.4, 0.45, 0.5].map(
+      (share) => detect((x) => (x < share * 100 ? blue : grey), 100, 4).hslBandSaturation[5],
+    );
+    expect(moves.slice(0, 2)).toEqual([0, 0]);
+    expect(Math.max(...moves)).toBe(0.2);
+    for (let i = 1; i < moves.length; i++) {
+      expect(moves[i] - moves[i - 1]).toBeGreaterThanOrEqual(0);
+      expect(moves[i] - moves[i - 1]).toBeLessThan(0.101);
+    }
+    expect(detectDominantColorBoost(new Float32Array(), 0, 0)).toMatchObject({
+      ...{ bandIndex: -1, hslBandSaturation: zeros },
+    });
+  });
+});

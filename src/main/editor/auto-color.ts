@@ -1,0 +1,139 @@
+import { dirname } from 'node:path';
+import {
+  defaultProcessParams,
+  processColorGradeBundle,
+  shrinkFrame,
+  shrinkPicture,
+  type FrameWorkOptions,
+} from '#pellux-native';
+import type { AutoColorConditions, AutoColorParams, AutoColorResult } from '#shared/auto-color-types';
+import type { RgbFrame } from '#shared/pixel-frames';
+import { modelPath } from '../ai/model-files';
+import {
+  fuseAutoColorTable,
+  loadAutoColorLutAssets,
+  predictFusionWeights,
+  type AutoColorLutAssets,
+} from './auto-color-lut-engine';
+import {
+  mixLutBasePixels,
+  protectNearNeutralChroma,
+  resolveAutoColorAestheticScale,
+  resolveAutoColorLutMixAlpha,
+  scaleDominantColorDecision,
+} from './auto-color-raw';
+import type { Samples } from './decode/photo-codec';
+import { detectDominantColorBoost } from './dominant-color';
+
+/** What AI colour has found for a photo: good for any picture of it, be it a preview, a tile or a file. */
+export interface AutoColor extends Omit<AutoColorResult, 'basePixels'> {
+  /** All that happens to a pixel, in the form of a style look. */
+  table: Float32Array;
+  tableSize: number;
+}
+
+interface AutoColorFiles {
+  folder: string;
+  model: string;
+}
+
+export function autoColorFiles(): AutoColorFiles {
+  const model = modelPath('auto-color-lut/auto_color_lut_predictor.onnx');
+  return { folder: dirname(model), model };
+}
+
+const loaded = new Map<string, Promise<AutoColorLutAssets>>();
+
+function assetsIn(folder: string): Promise<AutoColorLutAssets> {
+  const known = loaded.get(folder);
+  if (known) return known;
+  const assets = loadAutoColorLutAssets(folder);
+  loaded.set(folder, assets);
+  // They may be there the next time.
+  assets.catch(() => loaded.delete(folder));
+  return assets;
+}
+
+/** The dominant colour shows in a small picture as well. */
+const DECISION_EDGE = 128;
+
+/** Looks at the whole photo as it was decoded: never at a crop of it, nor at what an earlier run has made of it. */
+export async function predictAutoColor(
+  photo: Samples | RgbFrame,
+  conditions?: AutoColorConditions,
+  { folder, model }: AutoColorFiles = autoColorFiles(),
+): Promise<AutoColor> {
+  const { width, height } = photo;
+  const samples = 'rgb' in photo ? photo.rgb : photo.samples;
+  const assets = await assetsIn(folder);
+  const { inputEdge: edge, dim3d: tableSize } = assets.meta;
+  const small = await shrinkPicture(samples, width, height, edge, edge);
+  const weights = await predictFusionWeights(model, assets.meta, small, edge, edge);
+
+  // Each of these looks at one pixel alone: what they do to the table's colours, the table does to the photo's.
+  const plain = plainTable(tableSize);
+  const lutMixAlpha = resolveAutoColorLutMixAlpha(conditions);
+  const corrected = protectNearNeutralChroma(plain, fuseAutoColorTable(assets, weights));
+  const table = mixLutBasePixels(plain, corrected, lutMixAlpha);
+
+  const base = await applyAutoColor({ table, tableSize }, { rgb: small, width: edge, height: edge });
+  const seen = shrinkFrame(base, edge, edge, DECISION_EDGE, DECISION_EDGE);
+  const decision = detectDominantColorBoost(seen, DECISION_EDGE, DECISION_EDGE);
+  const scale = resolveAutoColorAestheticScale(lutMixAlpha, conditions);
+  return { table, tableSize, lutMixAlpha, decision: scaleDominantColorDecision(decision, scale) };
+}
+
+let plain = new Float32Array();
+
+/** The table that changes nothing. */
+function plainTable(size: number): Float32Array {
+  if (plain.length !== 3 * size ** 3) {
+    plain = Float32Array.from(
+      { length: 3 * size ** 3 },
+      (_, i) => (Math.floor(Math.floor(i / 3) / size ** (i % 3)) % size) / (size - 1),
+    );
+  }
+  return plain;
+}
+
+/** Any part of the photo, pixel by pixel. */
+export const applyAutoColor = (
+  { table, tableSize }: Pick<AutoColor, 'table' | 'tableSize'>,
+  { rgb, width, height }: RgbFrame,
+  options: FrameWorkOptions = {},
+): Promise<Float32Array> =>
+  processColorGradeBundle(
+    rgb,
+    width,
+    height,
+    {},
+    {
+      ...options,
+      look: { styleLutData: table, styleLutSize: tableSize, strength: 1 },
+    },
+  );
+
+export async function runAutoColorOnRgb(
+  folder: string,
+  model: string,
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  conditions?: AutoColorConditions,
+): Promise<AutoColorResult> {
+  if (rgb.length !== 3 * width * height)
+    throw new Error(`${rgb.length} values for ${width} x ${height} pixels`);
+  const photo = { rgb, width, height };
+  const colour = await predictAutoColor(photo, conditions, { folder, model });
+  const { decision, lutMixAlpha } = colour;
+  return { basePixels: await applyAutoColor(colour, photo), decision, lutMixAlpha };
+}
+
+/** The edit that it proposes beside the table, which sets the black point as well. */
+export function autoColorParams({ decision }: Pick<AutoColor, 'decision'>): AutoColorParams {
+  const { hslBandSaturation, hslBandLightness, bandIndex, coverage, strength } = decision;
+  return {
+    ...defaultProcessParams(),
+    ...{ hslBandSaturation, hslBandLightness, bandIndex, coverage, strength },
+  };
+}
