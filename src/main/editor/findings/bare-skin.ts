@@ -47,6 +47,7 @@ export const skinRetouch: Finder<'skinRetouch'> = {
     if (!bareSkin) return null;
     return runModelTask('findSkinRetouch', [photo, bareSkin, faceBoxes ?? [], skinRetouchOnnxPath()], {
       signal,
+      timeoutMs: TIMEOUT_MS,
     });
   },
 };
