@@ -36,6 +36,9 @@ export const bareSkin: Finder<'bareSkin'> = {
   },
 };
 
+/** Far beyond what a large group takes on a busy machine. */
+const TIMEOUT_MS = 3 * 60_000;
+
 export const skinRetouch: Finder<'skinRetouch'> = {
   detailed: true,
   from: ['bareSkin', 'faceBoxes'],
@@ -44,6 +47,7 @@ export const skinRetouch: Finder<'skinRetouch'> = {
     if (!bareSkin) return null;
     return runModelTask('findSkinRetouch', [photo, bareSkin, faceBoxes ?? [], skinRetouchOnnxPath()], {
       signal,
+      timeoutMs: TIMEOUT_MS,
     });
   },
 };
