@@ -83,6 +83,11 @@ test('where nobody has open eyes, the clearest frame is on top', () => {
   expect(ranks).toEqual({ clear: 1, soft: 2, noisy: 3, dark: 4 });
 });
 
+test('a face that one of many frames seems to show puts it on no top', () => {
+  const frames = [photo('a'), photo('b'), photo('c'), photo('dog', { face: face(0.9, 12), blur: 16 })];
+  expect(decide(frames, [burst('a', 'b', 'c', 'dog')]).ranks.dog).toBe(4);
+});
+
 test('a boost decides between photos that are alike', () => {
   expect(decide([photo('a'), photo('b')], [], { maxPicks: 1, preferenceBoosts: { b: 5 } }).picks).toBe('b');
 });

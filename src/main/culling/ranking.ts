@@ -191,13 +191,15 @@ function scoreBurst(members: readonly Ranked[], boost: (id: string) => number) {
 /** Against the best that any of them has. Where others show a face, a frame without one can't be compared. */
 function worthOf(input: CullingRankInput, members: readonly CullingRankInput[]): Worth {
   const withFaces = members.filter(hasFace);
-  const rivals = withFaces.length > 0 ? withFaces : members;
+  // What only one of many frames takes for a face is none.
+  const isOfPeople = 2 * withFaces.length >= members.length;
+  const rivals = isOfPeople ? withFaces : members;
   const best = (of: (input: CullingRankInput) => number) => Math.max(...rivals.map(of));
   const share = (of: (input: CullingRankInput) => number) => clamp(of(input) / (best(of) || 1), 0, 1);
   // Where nobody's eyes are open, it means nothing that some are a little less closed.
   const lag = (of: (input: CullingRankInput) => number) => clamp(best(of) - of(input), 0, 1);
   return {
-    people: withFaces.length > 0 ? share(({ face }) => face?.faceCount ?? 0) : 1,
+    people: isOfPeople ? share(({ face }) => face?.faceCount ?? 0) : 1,
     sharpness: share(clarityOf),
     eyes: 1 - lag(eyesOf),
     exposure: (1 - lag(exposureOf)) * exposureAmong(input, rivals),
