@@ -1,5 +1,6 @@
 import { useDevicePixelRatio } from '@vueuse/core';
 import { onBeforeUnmount, watch, type Ref } from 'vue';
+import { inspectOverlayNeedsSessionBind } from '#shared/inspect-overlay';
 import { PREVIEW_REFINE_IDLE_MS } from '#shared/preview-refine-schedule';
 import type { Size } from '#shared/rect';
 import { useEditorStore } from '../../stores/editor';
@@ -57,14 +58,14 @@ export function useInspectRequests(view: InspectView) {
       view.compareEnabled,
       view.stageSize,
       pixelRatio,
-      // The portrait data that a grade may need.
-      () => editor.faceGeoms?.length,
-      () => editor.skinAlphaStatus === 'ready',
-      () => editor.bodyPoseStatus === 'ready',
     ],
     scheduleInspectOverlay,
     { immediate: true },
   );
+  // Found or sought in vain: both may be what the edit has waited for.
+  watch([() => editor.faceGeomsStatus, () => editor.skinAlphaStatus, () => editor.bodyPoseStatus], () => {
+    if (editor.params && inspectOverlayNeedsSessionBind(editor.params)) scheduleInspectOverlay();
+  });
 
   onBeforeUnmount(() => clearTimeout(inspectTimer));
 
