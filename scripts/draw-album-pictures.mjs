@@ -1,6 +1,6 @@
 /**
  * Draws what the album service shows of its own: the example album's photos, and what an album opens with until
- * its owner chooses something else. Run by hand: node scripts/draw-album-pictures.mjs
+ * its owner chooses something else. Run by hand: node scripts/draw-album-pictures.mjs [part of a name]
  */
 import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -73,6 +73,17 @@ function flower(x, y, r, random, [outer, inner]) {
 const leaf = (x, y, length, angle, color) =>
   `<path d="M0 0Q${length * 0.3} ${-length * 0.28} ${length} 0Q${length * 0.3} ${length * 0.28} 0 0" fill="${color}"
     transform="translate(${x} ${y}) rotate(${angle})"/>`;
+
+/** A viewer's phone: the album's cover, its name and the first photos. */
+const page = (scene, ground, ink, tints) => (w, h, random) =>
+  `<svg width="${w}" height="${h * 0.46}">${scenes[scene](w, h * 0.46, random)}</svg>
+    <rect y="${h * 0.46}" width="${w}" height="${h}" fill="${ground}"/>
+    <rect x="${w * 0.07}" y="${h * 0.5}" width="${w * 0.5}" height="${h * 0.026}" rx="6" fill="${ink}"/>
+    <rect x="${w * 0.07}" y="${h * 0.542}" width="${w * 0.32}" height="${h * 0.014}" rx="4" fill="${ink}" opacity=".45"/>
+    ${list(6, (i) => {
+      const at = `x="${w * (0.07 + (i % 3) * 0.293)}" y="${h * (0.59 + Math.floor(i / 3) * 0.19)}"`;
+      return `<rect ${at} width="${w * 0.274}" height="${h * 0.178}" rx="8" fill="${tints[i % tints.length]}"/>`;
+    })}`;
 
 const scenes = {
   sea: (w, h, random, colors = ['#3b4a7a', '#c77f86', '#f7b778', '#ffe3b0']) => {
@@ -166,9 +177,12 @@ const scenes = {
       })}`,
 };
 
+const [, , wanted = ''] = process.argv;
+
 async function draw(file, [w, h], scene, seed, colors, { time, folder = 'resources/album' } = {}) {
+  if (!file.includes(wanted)) return;
   const random = randomFrom(seed);
-  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${w}" height="${h}">${scenes[scene](w, h, random, colors)}
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${w}" height="${h}">${(scenes[scene] ?? scene)(w, h, random, colors)}
     <defs><radialGradient id="edge" r=".8"><stop offset=".55" stop-opacity="0"/><stop offset="1" stop-opacity=".3"/></radialGradient></defs>
     <rect width="${w}" height="${h}" fill="url(#edge)"/></svg>`;
   const grain = {
@@ -215,3 +229,14 @@ await draw('official/share-cover.jpg', [1080, 2280], 'bouquet', 53, ['#e7d9d2', 
 // On which the watermark studio shows the album's logos.
 const assets = { folder: 'src/renderer/src/assets' };
 await draw('sample-photo.jpg', [1440, 960], 'bouquet', 59, ['#a9b6a4', '#e9e4d8', '#bfae9d'], assets);
+
+const themes = {
+  classic: page('bouquet', '#ffffff', '#3a3a3a', ['#e6d9d4', '#d7dfd2', '#efe6da']),
+  classic_night: page('lights', '#1d1b22', '#f0e6da', ['#4a3a44', '#6b4d47', '#33303f']),
+  sunset: page('sea', '#fdf1e4', '#6b4350', ['#f3b991', '#b98a9d', '#ffe0b8']),
+  garden: page('meadow', '#f5f3e2', '#4f5a30', ['#c3c98c', '#f2d7a8', '#e6a898']),
+  city: page('city', '#20253f', '#f6d3a8', ['#5b5a8c', '#d98f7d', '#39406a']),
+};
+for (const [index, [name, theme]] of Object.entries(themes).entries()) {
+  await draw(`official/theme-${name}.jpg`, [540, 960], theme, 61 + index);
+}

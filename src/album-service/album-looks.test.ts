@@ -93,3 +93,33 @@ test('a logo comes into the library, and from there onto other albums', async ()
   expect([(await ofAlbum()).length, existsSync(fileOf(logo!.ossKey!))]).toEqual([1, true]);
   expect((await owner.ask('listUserWatermarkImages')).data).toHaveLength(1);
 });
+
+test('photos keep their category when another one becomes the default, and outlive a deleted one', async () => {
+  const recordId = await service.addOriginal(albumId, picture, 'a.png');
+  const list = async () => (await owner.ask('listAlbumCategories', { args: { albumId } })).data!;
+  const create = async (categoryName: string) =>
+    (await owner.ask('createAlbumCategory', { args: { albumId, categoryName } })).ok;
+  expect([await create('外景'), await create(' 外景 '), await create(' ')]).toEqual([true, false, false]);
+  const [first, second] = await list();
+  await owner.ask('setDefaultAlbumCategory', { args: { ...second, albumId } });
+  expect((await list()).find(({ isDefault }) => isDefault)?.categoryName).toBe('外景');
+  const move = (categoryId: number) =>
+    owner.ask('moveToCategory', { args: { albumId, categoryId, fileNames: [`${recordId}_a.png`] } });
+  expect((await move(first.id)).data).toMatchObject({ moved: 0 });
+
+  const remove = async (categoryId: number) =>
+    (await owner.ask('deleteAlbumCategory', { args: { categoryId } })).ok;
+  expect([await remove(second.id), await remove(first.id)]).toEqual([false, true]);
+  expect((await move(second.id)).data).toMatchObject({ moved: 1 });
+});
+
+test('members see each other without their numbers, until the owner removes them', async () => {
+  const members = async (who: typeof owner) =>
+    (await who.ask('listAlbumMembers', { args: { albumId } })).data;
+  expect(await members(owner)).toMatchObject([{ isOwner: true }, { isOwner: false, phone: '13900139000' }]);
+  expect(await members(helper)).toMatchObject([{ phone: '138****8000' }, { phone: '139****9000' }]);
+  const args = { albumId, userId: helper.userId };
+  expect((await helper.ask('removeAlbumMember', { args })).ok).toBe(false);
+  expect((await owner.ask('removeAlbumMember', { args })).ok).toBe(true);
+  expect((await helper.ask('findAlbum', { args: { albumId } })).ok).toBe(false);
+});

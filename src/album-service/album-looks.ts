@@ -1,4 +1,9 @@
-import type { AlbumChangeStamp, AlbumMediaUpdate, AlbumViewSettings } from '#shared/cloud-album-types';
+import type {
+  AlbumChangeStamp,
+  AlbumMediaUpdate,
+  AlbumTheme,
+  AlbumViewSettings,
+} from '#shared/cloud-album-types';
 import type { AlbumRow } from './album-access';
 import { Refusal } from './refusal';
 import { notYet, type RequestWork } from './requests';
@@ -15,6 +20,20 @@ const MEDIA_COLUMNS = {
   hasShareCover: 'has_share_cover',
   shareCoverImage: 'share_cover_image',
 } as const satisfies Partial<Record<keyof AlbumMediaUpdate, keyof AlbumRow>>;
+
+/** Ids and codes never change: albums keep the ids. */
+const THEMES: AlbumTheme[] = [
+  [1, '官方默认', 'classic'],
+  [2, '经典夜色', 'classic_night'],
+  [3, '海边日落', 'sunset'],
+  [4, '花园婚礼', 'garden'],
+  [5, '城市灯火', 'city'],
+].map(([id, themeName, themeCode]) => ({
+  id: Number(id),
+  themeName: String(themeName),
+  themeCode: String(themeCode),
+  themePreviewImage: `official/theme-${themeCode}.jpg`,
+}));
 
 interface ViewSettingsRow {
   id: number;
@@ -134,8 +153,12 @@ export function albumLooksWork({ database, files, albums }: Service) {
       return viewSettingsOf(id);
     },
 
-    updateAlbumTheme: notYet,
-    listAlbumThemes: notYet,
+    listAlbumThemes: () => THEMES,
+    updateAlbumTheme({ albumId, albumThemeId, expectedUpdatedAt }, { userId }) {
+      const album = albums.own(albumId, userId);
+      if (!THEMES.some(({ id }) => id === albumThemeId)) throw new Refusal('该主题已不存在', 404);
+      return change(album, expectedUpdatedAt, { theme_id: albumThemeId });
+    },
 
     // This service has no AI that would retouch by them.
     listBeautifyPresets({ albumId }, { userId }) {
@@ -150,14 +173,6 @@ export function albumLooksWork({ database, files, albums }: Service) {
       albums.enter(albumId, userId);
       return { presetId: 0 };
     },
-
-    createAlbumCategory: notYet,
-    renameAlbumCategory: notYet,
-    setDefaultAlbumCategory: notYet,
-    deleteAlbumCategory: notYet,
-
-    listAlbumMembers: notYet,
-    removeAlbumMember: notYet,
 
     listAlbumDecorations: notYet,
     listDecorationLibrary: notYet,

@@ -10,6 +10,7 @@ import { accountWork } from './accounts';
 import { createAlbumAccess } from './album-access';
 import { albumLooksWork } from './album-looks';
 import { albumWork } from './albums';
+import { categoryWork } from './categories';
 import { ownCertificate } from './certificate';
 import { clientWork } from './client';
 import { cloudDriveWork } from './cloud-drive';
@@ -17,6 +18,7 @@ import { openDatabase, readSetting, writeSetting } from './database';
 import { deliveryWork } from './delivery';
 import { openFiles } from './files';
 import { mediaWork } from './media';
+import { memberWork } from './members';
 import { addOriginal, originalWork } from './originals';
 import { Refusal } from './refusal';
 import { serveRequests, uploadPaths } from './requests';
@@ -91,6 +93,8 @@ export async function startAlbumService(options: ServiceOptions): Promise<Runnin
     ...mediaWork(service),
     ...albumLooksWork(service),
     ...watermarkWork(service),
+    ...categoryWork(service),
+    ...memberWork(service),
     ...deliveryWork,
   });
 

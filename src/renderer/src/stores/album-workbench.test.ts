@@ -1,0 +1,106 @@
+import { createPinia, setActivePinia } from 'pinia';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createLocalApi } from '#shared/bridge/connection';
+import { createBridgeRegistry } from '#shared/bridge/registry';
+import type { AlbumDetailUpdate, CloudAlbumDetail } from '#shared/cloud-album-types';
+import { toasts } from '../lib/toast';
+import { toDatetimeLocalValue, useAlbumWorkbenchStore } from './album-workbench';
+import { useAuthStore } from './auth';
+
+vi.stubGlobal('localStorage', { getItem: () => null, setItem() {}, removeItem() {} });
+
+const ALBUM = {
+  albumName: '婚礼',
+  activityStartTime: '2026-07-20T00:00:07+08:00',
+  activityEndTime: '2026-07-21T00:00:00+08:00',
+  albumAddress: '',
+  description: '',
+  hasPassword: false,
+  password: '',
+  openScreenImage: '',
+  prefaceImage: '',
+  prefaceVideo: '',
+  shareCoverImage: '',
+  enableManualRetouch: true,
+  updatedAt: 1,
+} as unknown as CloudAlbumDetail;
+const SETTINGS = { id: 0, displayEnabled: true, manualViewCount: 0, autoIncreaseEnabled: false };
+const browse = { ...SETTINGS, increaseHours: 0, hourlyIncreaseRate: 0, estimatedIncrease: 0 };
+
+let sent: AlbumDetailUpdate[];
+let answers: (() => unknown)[];
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  sent = [];
+  answers = [];
+  const registry = createBridgeRegistry();
+  registry.serve({
+    'cloudLink:setToken': () => {},
+    'cloudLink:findAlbum': ({ albumId }) => ({ ok: true, data: { ...ALBUM, albumId } }),
+    'cloudLink:getAlbumViewSettings': ({ albumId }) => ({ ok: true, data: { ...browse, albumId } }),
+    'cloudLink:updateAlbumDetail': async ({ token: _, ...update }) => {
+      sent.push(update);
+      return ((await answers.shift()?.()) ?? { ok: true, data: { updatedAt: sent.length + 1 } }) as {
+        ok: boolean;
+      };
+    },
+    'cloudLink:updateAlbumViewSettings': ({ token: _, ...settings }) => ({ ok: true, data: settings }),
+  });
+  vi.stubGlobal('api', createLocalApi(registry));
+  setActivePinia(createPinia());
+  useAuthStore().applySession({ token: 't', user: null });
+  toasts.length = 0;
+});
+afterEach(() => vi.useRealTimers());
+
+/** Each test has an album of its own, since stamps are remembered. */
+let lastId = 0;
+async function opened() {
+  const workbench = useAlbumWorkbenchStore();
+  await workbench.load(++lastId);
+  return workbench;
+}
+
+test('what is typed during a slow save follows it, under its new stamp', async () => {
+  const workbench = await opened();
+  let finish = () => {};
+  answers.push(() => new Promise<void>((resolve) => (finish = resolve)));
+  workbench.patchDraft({ description: 'a' });
+  await vi.advanceTimersByTimeAsync(800);
+  workbench.patchDraft({ description: 'ab' });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([sent.length, workbench.saveLabel]).toEqual([1, '有未保存的修改']);
+  finish();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(sent).toMatchObject([
+    { description: 'a', expectedUpdatedAt: 1, activityStartTime: ALBUM.activityStartTime },
+    { description: 'ab', expectedUpdatedAt: 2 },
+  ]);
+  expect([workbench.draft.description, workbench.isDirty]).toEqual(['ab', false]);
+});
+
+test('a change that is taken back sends nothing; one that can’t be right is refused here', async () => {
+  const workbench = await opened();
+  workbench.patchDraft({ albumName: '' });
+  workbench.patchDraft({ albumName: '婚礼' });
+  expect(workbench.saveStatus).toBe('clean');
+  workbench.patchDraft({ activityEndTime: '2020-01-01T00:00' });
+  await vi.advanceTimersByTimeAsync(800);
+  expect([sent.length, workbench.saveLabel]).toEqual([0, '结束日期不能早于开始日期']);
+});
+
+test('who leaves hears of what was refused, and the next album doesn’t', async () => {
+  const workbench = await opened();
+  answers.push(() => ({ ok: false, message: '没有权限' }));
+  workbench.patchDraft({ description: 'a' });
+  workbench.leave();
+  await workbench.load(++lastId);
+  expect(toasts.map(({ text }) => text)).toEqual(['「婚礼」的修改未保存：没有权限']);
+  expect([workbench.saveStatus, workbench.draft.description]).toEqual(['clean', '']);
+});
+
+test('times are shown to the minute, and texts that are none as far as they go', () => {
+  expect(toDatetimeLocalValue(new Date(2026, 6, 20, 9, 5, 30).toISOString())).toBe('2026-07-20T09:05');
+  expect(toDatetimeLocalValue(' soon after the party begins ')).toBe('soon after the p');
+});

@@ -1,0 +1,51 @@
+import { afterAll, expect, test } from 'vitest';
+import { startTestService } from '../support/album-service';
+import { removeDataDir } from '../support/app';
+import { machineOf } from '../support/machine';
+
+const service = await startTestService();
+afterAll(service.close);
+
+test('what is typed is saved by itself, beside what somebody else has changed, and on leaving', async () => {
+  const { user, dataDir, start } = await machineOf(service, '13800138000');
+  const times = {
+    activityStartTime: '2026-05-01T02:00:07.000Z',
+    activityEndTime: '2026-05-02T10:00:00.000Z',
+  };
+  const { data: album } = await user.ask('createAlbum', {
+    args: { albumName: '婚礼', ...times, enableManualRetouch: true, enableAiRetouch: false },
+  });
+  const args = { albumId: album!.albumId };
+  const detail = async () => (await user.ask('findAlbum', { args })).data!;
+  const app = await start();
+  const { page } = app;
+  await page.getByText('婚礼', { exact: true }).click();
+  await page.getByRole('tab', { name: '相册设置' }).click();
+  await page.getByLabel('相册地址').fill('杭州');
+  await page.getByText(/已保存 · /).waitFor();
+  expect(await detail()).toMatchObject({ albumAddress: '杭州', ...times });
+
+  const elsewhere = { albumName: '林小满的婚礼', albumAddress: '杭州', description: '', ...times };
+  await user.ask('updateAlbumDetail', { args: { ...args, ...elsewhere, hasPassword: false, password: '' } });
+  await page.getByLabel('相册详情').fill('欢迎');
+  await page.getByRole('button', { name: /其他人修改/ }).click();
+  await page.getByText(/已保存 · /).waitFor();
+  expect(await page.getByLabel('相册名称').inputValue()).toBe('林小满的婚礼');
+  expect(await detail()).toMatchObject({ albumName: '林小满的婚礼', description: '欢迎' });
+
+  await page.getByRole('button', { name: '相册主题' }).click();
+  await page.getByRole('button', { name: '海边日落' }).click();
+  await page.getByText('已切换为「海边日落」').waitFor();
+  await page.getByRole('button', { name: '浏览设置' }).click();
+  await page.getByLabel('手动设置浏览量').fill('120');
+  await page.getByLabel('手动设置浏览量').press('Enter');
+  await page.getByRole('button', { name: '相册详情设置' }).click();
+  await page.getByLabel('相册地址').fill('上海');
+  await page.getByRole('tab', { name: '照片管理' }).click();
+  await expect.poll(detail).toMatchObject({ albumAddress: '上海', albumThemeId: 3 });
+  await expect
+    .poll(async () => (await user.ask('getAlbumViewSettings', { args })).data)
+    .toMatchObject({ manualViewCount: 120 });
+  await app.quit();
+  await removeDataDir(dataDir);
+});
