@@ -274,7 +274,7 @@ test('a photo with AI colour has it from its first frame on', async () => {
       return { ok: true, params: defaultProcessParams() as never };
     },
     'editor:renderPreview': async (_params, request) => {
-      calls.push(request!.previewPass);
+      calls.push(String(request!.previewPass));
       return { width: 6, height: 4, pixels: new Uint8ClampedArray(96), previewPass: request!.previewPass };
     },
   });
