@@ -25,7 +25,8 @@ export const culling: Benchmark = {
       const { state, elapsedMs } = await window.evaluate<
         Pick<CullingResult, 'state' | 'elapsedMs'>
       >(`(async () => {
-        const config = { ...(await api.culling.defaultConfig()), ...${JSON.stringify(config)} };
+        // A photo given up would count as a quick one.
+        const config = { ...(await api.culling.defaultConfig()), perPhotoTimeoutMs: 0, ...${JSON.stringify(config)} };
         const { state, elapsedMs } = await api.culling.start({ runId: 'bench', photos: window.shoot, config });
         return { state, elapsedMs };
       })()`);

@@ -7,6 +7,7 @@ import { photograph } from './photograph';
 
 const PLACES = 15;
 const MOVES = 20;
+const PATIENCE_MS = 60_000;
 /** Until tiles beside the view are made as well. */
 const REST_MS = 1500;
 
@@ -63,7 +64,10 @@ async function lookAround(window: Window, photo: string): Promise<Row[]> {
 
   /** How long the piece takes that the page asks for once something has happened. */
   async function pieceAfter(act: () => Promise<unknown>) {
-    await evaluate('void (window.piece = new Promise((resolve) => (window.onPiece = resolve)))');
+    await evaluate(`void (window.piece = new Promise((resolve, reject) => {
+      window.onPiece = resolve;
+      setTimeout(reject, ${PATIENCE_MS}, new Error('No sharp piece came'));
+    }))`);
     await act();
     return evaluate<number>('window.piece');
   }

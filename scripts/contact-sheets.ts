@@ -4,6 +4,7 @@ import sharp from 'sharp';
 import { defaultProcessParams } from '#pellux-native';
 import { clamp } from '#shared/clamp';
 import type { FaceGeom } from '#shared/face-geom';
+import { createLocalAdjustmentLayer } from '#shared/local-adjustment';
 import { deserializeBodyPose, deserializeFaceGeoms } from '#shared/persisted-geom';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { BODY_SLIM_DEFAULTS, FACE_RESHAPE_DEFAULTS, type ProcessParams } from '#shared/process-params';
@@ -23,6 +24,8 @@ import { drawPortrait } from '../tests/support/portrait';
 const { LOOKS_PHOTOS } = process.env;
 const CELL = 400;
 const TITLE = 36;
+/** Of a photograph of 24 megapixels. */
+const FILE_EDGE = 6000;
 
 interface Picture extends RgbFrame {
   findings?: PhotoFindings;
@@ -34,9 +37,10 @@ interface Sheet {
   name: string;
   /**
    * What is shown besides the chart and the photographs: their faces, of which the detector's five points alone tell
-   * without the page; or faces with a mesh; or whole photographs with all that is found in them.
+   * without the page; faces with a mesh; whole photographs with all that is found in them; or places with fine
+   * outlines in the size of the file, where masks end.
    */
-  of?: 'faces' | 'meshes' | 'scenes';
+  of?: 'faces' | 'meshes' | 'scenes' | 'outlines';
   columns: { title: string; params: Partial<ProcessParams>; spoil?: Spoil; autoColor?: boolean }[];
 }
 
@@ -124,6 +128,13 @@ function sheets(): Sheet[] {
       ...slider(name, isTwoWay(name) ? TWO_WAY : ONE_WAY, (value) => ({ [name]: value })),
       of: 'meshes' as const,
     })),
+    ...(['subject', 'background', 'sky'] as const).map((providerId) => ({
+      ...slider(`mask-${providerId}`, [-0.7, 0, 0.7], (exposure) => {
+        const layer = createLocalAdjustmentLayer(providerId, providerId);
+        return { localAdjustments: [{ ...layer, params: { ...layer.params, exposure } }] };
+      }),
+      of: 'outlines' as const,
+    })),
     ...[...BODY_TOOLS, ...Object.keys(SCENE_TOOLS)].map((name) => ({
       ...slider(name, [0, 0.3, 0.6, 1], (value) => ({ ...SCENE_TOOLS[name], [name]: value })),
       of: 'scenes' as const,
@@ -205,6 +216,24 @@ async function facesIn(folder: string): Promise<Picture[]> {
     }
   }
   return faces;
+}
+
+/** Round the hair of the largest face; without one, where trees and roofs mostly end. */
+async function outlinesIn(folder: string): Promise<Picture[]> {
+  const pictures = await photosIn(folder, FILE_EDGE);
+  return Promise.all(
+    pictures.map(async (picture, index) => {
+      const { rgb, width, height } = picture;
+      const findings = openFindings(`outlines ${index}`);
+      await findings.ensure(['faceBoxes'], { samples: rgb, width, height });
+      const face = findings.known.faceBoxes?.[0];
+      const size = { width: Math.min(CELL, width), height: Math.min(CELL, height) };
+      const centre = face ? { x: (face.left + face.right) / 2, y: face.top } : { x: 0.5, y: 0.25 };
+      const x = clamp(Math.round(centre.x * width - size.width / 2), 0, width - size.width);
+      const y = clamp(Math.round(centre.y * height - size.height / 2), 0, height - size.height);
+      return { ...picture, findings, part: { x, y, ...size } };
+    }),
+  );
 }
 
 /** Drawn faces behind straight lines: upright, tilted, by the picture's edge, cheek to cheek. */
@@ -344,6 +373,7 @@ export async function run(words: string[], folder: string) {
   const load = {
     photos: async () => [chart(), ...(photos ? await photosIn(photos) : [])],
     faces: async () => (photos ? facesIn(photos) : []),
+    outlines: async () => (photos ? outlinesIn(photos) : []),
     scenes: async () => (photos ? scenesIn(photos) : []),
     meshes: async () => [...(await drawnFaces()), ...(photos ? await meshesIn(photos) : [])],
   };

@@ -166,7 +166,7 @@ const scenes = {
       })}`,
 };
 
-async function draw(file, [w, h], scene, seed, colors, time) {
+async function draw(file, [w, h], scene, seed, colors, { time, folder = 'resources/album' } = {}) {
   const random = randomFrom(seed);
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${w}" height="${h}">${scenes[scene](w, h, random, colors)}
     <defs><radialGradient id="edge" r=".8"><stop offset=".55" stop-opacity="0"/><stop offset="1" stop-opacity=".3"/></radialGradient></defs>
@@ -177,7 +177,7 @@ async function draw(file, [w, h], scene, seed, colors, time) {
   const noise = await sharp({ ...grain, create: { ...grain.create, background: '#808080' } })
     .png()
     .toBuffer();
-  const path = join(root, 'resources/album', file);
+  const path = join(root, folder, file);
   mkdirSync(dirname(path), { recursive: true });
   let picture = sharp(Buffer.from(svg))
     .flatten()
@@ -205,9 +205,13 @@ const photos = [
 ];
 for (const [index, [size, scene, seed, colors]] of photos.entries()) {
   const time = `2026:05:16 ${15 + Math.floor(index / 3)}:${(index % 3) * 18 + 10}:24`;
-  await draw(`example/IMG_${2031 + index * 7}.JPG`, size, scene, seed, colors, time);
+  await draw(`example/IMG_${2031 + index * 7}.JPG`, size, scene, seed, colors, { time });
 }
 
 await draw('official/open-screen.jpg', [1080, 2280], 'sea', 43, ['#40517f', '#b98a9d', '#f3b991', '#ffe8c4']);
 await draw('official/preface.jpg', [1600, 800], 'bouquet', 47, ['#dfe6dc', '#f7f2ea', '#e2d8cc']);
 await draw('official/share-cover.jpg', [1080, 2280], 'bouquet', 53, ['#e7d9d2', '#faf4ee', '#d9c6bd']);
+
+// On which the watermark studio shows the album's logos.
+const assets = { folder: 'src/renderer/src/assets' };
+await draw('sample-photo.jpg', [1440, 960], 'bouquet', 59, ['#a9b6a4', '#e9e4d8', '#bfae9d'], assets);

@@ -21,7 +21,7 @@ struct Run {
 inline float shareBehind(float person) { return 1 - smoothStep(0.2f, 0.8f, person); }
 
 /** Differences to the pixels around that are smaller are grain; larger ones are what should go. */
-constexpr float grain = 0.03f;
+constexpr float grain = 0.014f;
 
 void cleanUp(const BackgroundEdit& edit, const float* rgb, int width, int height, Run& run) {
   alignas(64) float plain[capacity];

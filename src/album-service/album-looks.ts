@@ -1,37 +1,169 @@
+import type { AlbumChangeStamp, AlbumMediaUpdate, AlbumViewSettings } from '#shared/cloud-album-types';
+import type { AlbumRow } from './album-access';
+import { Refusal } from './refusal';
 import { notYet, type RequestWork } from './requests';
+import type { Service } from './service';
 
-/** How an album shows itself to its viewers, and who else works on it. */
-export const albumLooksWork = {
-  updateAlbumDetail: notYet,
-  updateAlbumRetouch: notYet,
-  updateAlbumTheme: notYet,
-  updateAlbumMedia: notYet,
-  getAlbumViewSettings: notYet,
-  updateAlbumViewSettings: notYet,
-  listAlbumThemes: notYet,
-  listBeautifyPresets: notYet,
-  bindBeautifyPreset: notYet,
-  getAlbumBeautifyRecord: notYet,
+/** How the album's record calls the media of a request. */
+const MEDIA_COLUMNS = {
+  isOpenScreen: 'is_open_screen',
+  openScreenImage: 'open_screen_image',
+  hasPrefaceImage: 'has_preface',
+  prefaceMediaType: 'preface_media_type',
+  prefaceImage: 'preface_image',
+  prefaceVideo: 'preface_video',
+  hasShareCover: 'has_share_cover',
+  shareCoverImage: 'share_cover_image',
+} as const satisfies Partial<Record<keyof AlbumMediaUpdate, keyof AlbumRow>>;
 
-  createAlbumCategory: notYet,
-  renameAlbumCategory: notYet,
-  setDefaultAlbumCategory: notYet,
-  deleteAlbumCategory: notYet,
+interface ViewSettingsRow {
+  id: number;
+  display_enabled: number;
+  manual_view_count: number;
+  auto_increase_enabled: number;
+  increase_hours: number;
+  hourly_increase_rate: number;
+}
 
-  listAlbumMembers: notYet,
-  removeAlbumMember: notYet,
+const count = (value: unknown) => Math.min(Math.max(Math.floor(Number(value)) || 0, 0), 1e12);
+const flag = (value: unknown) => Number(value === true);
 
-  uploadWatermarkImage: notYet,
-  listWatermarkImages: notYet,
-  listUserWatermarkImages: notYet,
-  reuseWatermarkImage: notYet,
-  updateWatermarkImage: notYet,
-  deleteWatermarkImage: notYet,
+/** How an album shows itself to its viewers. */
+export function albumLooksWork({ database, files, albums }: Service) {
+  /** Nobody's change is lost: one that was made on an older state is refused. */
+  function change(
+    { id, version }: AlbumRow,
+    expected: AlbumChangeStamp | null | undefined,
+    fields: Partial<AlbumRow>,
+  ) {
+    if (expected != null && expected !== version) throw new Refusal('相册已被其他人修改，请刷新后重试', 409);
+    const columns = Object.keys(fields).map((name) => `${name} = @${name}, `);
+    database
+      .prepare(`UPDATE albums SET ${columns.join('')}version = version + 1 WHERE id = @id`)
+      .run({ ...fields, id });
+    return { updatedAt: version + 1 };
+  }
 
-  listAlbumDecorations: notYet,
-  listDecorationLibrary: notYet,
-  uploadStickerToLibrary: notYet,
-  addDecorationToAlbum: notYet,
-  updateAlbumDecoration: notYet,
-  deleteAlbumDecoration: notYet,
-} satisfies Partial<RequestWork>;
+  const isInUse = database.prepare<{ key: string }>(
+    `SELECT 1 FROM albums WHERE @key IN (open_screen_image, preface_image, preface_video, share_cover_image)
+     UNION ALL SELECT 1 FROM records WHERE @key IN (original_key, finished_key)
+     UNION ALL SELECT 1 FROM watermarks WHERE image_key = @key
+     UNION ALL SELECT 1 FROM stickers WHERE image_key = @key
+     UNION ALL SELECT 1 FROM decorations WHERE image_key = @key`,
+  );
+  /** Clients write the keys: only a file of the album's own, or of its owner, may go with them. */
+  async function removeUnused({ id, owner_id }: AlbumRow, keys: string[]) {
+    for (const key of keys) {
+      const isOwn = key.startsWith(`albums/${id}/`) || key.startsWith(`users/${owner_id}/`);
+      if (isOwn && files.pathOf(key) && !isInUse.get({ key })) await files.remove(key);
+    }
+  }
+
+  const viewSettings = database.prepare<[number], ViewSettingsRow>(
+    'SELECT * FROM view_settings WHERE album_id = ?',
+  );
+  function viewSettingsOf(albumId: number): AlbumViewSettings {
+    const row = viewSettings.get(albumId);
+    const hours = row?.increase_hours ?? 0;
+    const rate = row?.hourly_increase_rate ?? 0;
+    return {
+      id: row?.id ?? 0,
+      albumId,
+      displayEnabled: row?.display_enabled !== 0,
+      manualViewCount: row?.manual_view_count ?? 0,
+      autoIncreaseEnabled: row?.auto_increase_enabled === 1,
+      increaseHours: hours,
+      hourlyIncreaseRate: rate,
+      estimatedIncrease: hours * rate,
+    };
+  }
+
+  return {
+    updateAlbumDetail({ albumId, expectedUpdatedAt, ...detail }, { userId }) {
+      const album = albums.own(albumId, userId);
+      const name = String(detail.albumName ?? '').trim();
+      if (!name) throw new Refusal('相册名称不能为空');
+      const isLocked = detail.hasPassword === true;
+      if (isLocked && !String(detail.password ?? '').trim()) throw new Refusal('请设置访问密码');
+      return change(album, expectedUpdatedAt, {
+        name,
+        activity_start_time: String(detail.activityStartTime),
+        activity_end_time: String(detail.activityEndTime),
+        address: String(detail.albumAddress ?? ''),
+        description: String(detail.description ?? ''),
+        has_password: flag(isLocked),
+        password: isLocked ? String(detail.password) : '',
+      });
+    },
+    updateAlbumRetouch: ({ albumId, mode, expectedUpdatedAt }, { userId }) =>
+      change(albums.own(albumId, userId), expectedUpdatedAt, {
+        manual_retouch: flag(mode === 'manual'),
+        ai_retouch: flag(mode === 'ai'),
+      }),
+    async updateAlbumMedia(update, { userId }) {
+      const album = albums.own(update.albumId, userId);
+      const changes = Object.entries(MEDIA_COLUMNS).flatMap(([name, column]) => {
+        const value = update[name as keyof typeof MEDIA_COLUMNS];
+        return value === undefined
+          ? []
+          : [[column, typeof value === 'boolean' ? flag(value) : String(value)]];
+      });
+      const answer = change(album, update.expectedUpdatedAt, Object.fromEntries(changes));
+      const { open_screen_image, preface_image, preface_video, share_cover_image } = album;
+      await removeUnused(album, [open_screen_image, preface_image, preface_video, share_cover_image]);
+      return answer;
+    },
+
+    getAlbumViewSettings: ({ albumId }, { userId }) => viewSettingsOf(albums.enter(albumId, userId).id),
+    updateAlbumViewSettings({ albumId, ...settings }, { userId }) {
+      const { id } = albums.own(albumId, userId);
+      database
+        .prepare(
+          `INSERT OR REPLACE INTO view_settings (id, album_id, display_enabled, manual_view_count,
+             auto_increase_enabled, increase_hours, hourly_increase_rate)
+           VALUES ((SELECT id FROM view_settings WHERE album_id = @id), @id, @shown, @views, @grows, @hours, @rate)`,
+        )
+        .run({
+          id,
+          shown: flag(settings.displayEnabled),
+          views: count(settings.manualViewCount),
+          grows: flag(settings.autoIncreaseEnabled),
+          hours: count(settings.increaseHours),
+          rate: count(settings.hourlyIncreaseRate),
+        });
+      return viewSettingsOf(id);
+    },
+
+    updateAlbumTheme: notYet,
+    listAlbumThemes: notYet,
+
+    // This service has no AI that would retouch by them.
+    listBeautifyPresets({ albumId }, { userId }) {
+      albums.enter(albumId, userId);
+      return [];
+    },
+    bindBeautifyPreset({ albumId }, { userId }) {
+      albums.own(albumId, userId);
+      throw new Refusal('该 AI 预设已不存在', 404);
+    },
+    getAlbumBeautifyRecord({ albumId }, { userId }) {
+      albums.enter(albumId, userId);
+      return { presetId: 0 };
+    },
+
+    createAlbumCategory: notYet,
+    renameAlbumCategory: notYet,
+    setDefaultAlbumCategory: notYet,
+    deleteAlbumCategory: notYet,
+
+    listAlbumMembers: notYet,
+    removeAlbumMember: notYet,
+
+    listAlbumDecorations: notYet,
+    listDecorationLibrary: notYet,
+    uploadStickerToLibrary: notYet,
+    addDecorationToAlbum: notYet,
+    updateAlbumDecoration: notYet,
+    deleteAlbumDecoration: notYet,
+  } satisfies Partial<RequestWork>;
+}

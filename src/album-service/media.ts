@@ -3,7 +3,7 @@ import type { RequestWork } from './requests';
 import type { Service } from './service';
 
 const MAX_EDGE = 2048;
-const MAX_IMAGE_BYTES = 10 * 1024 * 1024;
+export const MAX_IMAGE_BYTES = 10 * 1024 * 1024;
 const MAX_VIDEO_BYTES = 150 * 1024 * 1024;
 
 /** Pictures and videos that an album shows beside its photos. */

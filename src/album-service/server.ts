@@ -22,6 +22,7 @@ import { Refusal } from './refusal';
 import { serveRequests, uploadPaths } from './requests';
 import type { Service, ServiceSwitches } from './service';
 import { createSessions } from './sessions';
+import { watermarkWork } from './watermarks';
 
 export interface ServiceOptions {
   folder: string;
@@ -88,7 +89,8 @@ export async function startAlbumService(options: ServiceOptions): Promise<Runnin
     ...albumWork(service),
     ...originalWork(service),
     ...mediaWork(service),
-    ...albumLooksWork,
+    ...albumLooksWork(service),
+    ...watermarkWork(service),
     ...deliveryWork,
   });
 

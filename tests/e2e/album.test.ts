@@ -1,28 +1,17 @@
-import { randomUUID } from 'node:crypto';
-import { mkdtemp, readdir } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { localOriginalName } from '#shared/album-photo-names';
-import { signInTo, startTestService } from '../support/album-service';
-import { launchApp, removeDataDir } from '../support/app';
-import { keepSession } from '../support/sign-in';
+import { startTestService } from '../support/album-service';
+import { removeDataDir } from '../support/app';
+import { machineOf } from '../support/machine';
 
 const service = await startTestService();
 afterAll(service.close);
 
-/** The application at a machine of its own, where the user is signed in. */
-async function machineOf(phone: string) {
-  const dataDir = await mkdtemp(join(tmpdir(), 'pellux-test-'));
-  const deviceId = randomUUID();
-  const user = await signInTo(service, deviceId, phone);
-  await keepSession(dataDir, { token: user.token, user: { id: user.userId, phone } }, deviceId);
-  return { user, dataDir, start: () => launchApp({ dataDir, env: service.env }) };
-}
-
 test('guests’ photos come to two machines; one that is sent back is finished at both', async () => {
-  const studio = await machineOf('13800138000');
-  const laptop = await machineOf('13900139000');
+  const studio = await machineOf(service, '13800138000');
+  const laptop = await machineOf(service, '13900139000');
   const times = { activityStartTime: '2026-05-01T10:00:00Z', activityEndTime: '2026-05-02T10:00:00Z' };
   const { data: album } = await studio.user.ask('createAlbum', {
     args: { albumName: '婚礼', ...times, enableManualRetouch: true, enableAiRetouch: false },

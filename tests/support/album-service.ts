@@ -38,6 +38,7 @@ export async function startTestService(): Promise<TestService> {
   const messages: TestService['messages'] = [];
   const service = await startAlbumService({
     folder,
+    pictures: 'resources/album',
     now: () => clock.now,
     sendTextMessage: (phone, text) => messages.push({ phone, text }),
   });

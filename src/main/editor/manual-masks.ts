@@ -95,24 +95,26 @@ export function sampleImageAtNorm(
 const CELLS_PER_RADIUS = 16;
 const MAX_CELLS = 2048;
 
-const planes = new WeakMap<BrushMask, { width: number; height: number; plane: Promise<MattePlane> }>();
+/** By their sizes. */
+const planes = new WeakMap<BrushMask, Map<string, Promise<MattePlane>>>();
 
-/** Painted strokes as the engine takes them: made once for each mask, whatever frames it is used on. */
+/**
+ * Painted strokes as the engine takes them, for frames in which the photo has that size: made once for each mask,
+ * however often it is used. More cells than pixels would only cost time.
+ */
 export function brushPlane(mask: BrushMask, photo: Size): Promise<MattePlane> {
   const radii = mask.strokes.map(({ radius = mask.radius }) => radius);
-  const shorter = Math.min(MAX_CELLS, Math.ceil(CELLS_PER_RADIUS / Math.min(1, ...radii)));
-  const scale = shorter / Math.min(photo.width, photo.height);
-  const [width, height] = [Math.round(photo.width * scale), Math.round(photo.height * scale)];
-  const known = planes.get(mask);
-  // Frames of one photo differ by their rounding.
-  if (
-    known &&
-    Math.abs(known.width - width) <= 0.01 * width &&
-    Math.abs(known.height - height) <= 0.01 * height
-  )
-    return known.plane;
-  const drawn = drawStrokes(linesOf(mask), new Float32Array(width * height), width, height);
-  const plane = drawn.then((data) => ({ data, width, height }));
-  planes.set(mask, { width, height, plane });
+  const edge = Math.min(photo.width, photo.height);
+  const cells = Math.min(MAX_CELLS, Math.ceil(CELLS_PER_RADIUS / Math.min(1, ...radii)), Math.ceil(edge));
+  // The same edit may be on photos of other shapes; frames of one photo differ by their rounding.
+  const size = `${cells} ${Math.round((50 * photo.width) / photo.height)}`;
+  let drawn = planes.get(mask);
+  if (!drawn) planes.set(mask, (drawn = new Map()));
+  let plane = drawn.get(size);
+  if (!plane) {
+    const [width, height] = [photo.width, photo.height].map((side) => Math.round((side * cells) / edge));
+    const strokes = drawStrokes(linesOf(mask), new Float32Array(width * height), width, height);
+    drawn.set(size, (plane = strokes.then((data) => ({ data, width, height }))));
+  }
   return plane;
 }

@@ -2,7 +2,9 @@ import { findClothFolds, type ClothPatch } from '#pellux-native';
 import type { Rotation } from '#shared/editor-types';
 import { turnBoxBack, turnToUpright } from '#shared/face-box';
 import type { Findings } from '#shared/findings';
-import type { PersonParts } from '#shared/matte-types';
+import type { MattePlane, PersonParts } from '#shared/matte-types';
+import { planeValueAt } from '#shared/plane-value';
+import { smoothstep } from '#shared/skin-color-voter';
 import { runModelTask } from '../../ai/model-process';
 import { foldPatches, maskOfScope } from '../clothing-beautify';
 import { computeClothingMatteFallback, divideGarments } from '../clothing-matting-engine';
@@ -65,8 +67,24 @@ const showsHead = ({ hair, faceSkin }: PersonParts) =>
 
 export const person: Finder<'person'> = {
   from: ['parts'],
-  find: async (_photo, known) => partsOf(known)?.person ?? null,
+  async find(_photo, known) {
+    const parts = partsOf(known);
+    return parts && withHair(parts);
+  },
 };
+
+/** Dark hair on a dark ground is half a person to the matte, while the model knows it for hair. */
+function withHair({ person: { data, width, height }, hair }: PersonParts): MattePlane {
+  const whole = data.slice();
+  for (let row = 0, at = 0; row < height; row++) {
+    for (let column = 0; column < width; column++, at++) {
+      if (data[at] < 0.02 || data[at] > 0.98) continue;
+      const isHair = planeValueAt(hair, (column + 0.5) / width, (row + 0.5) / height);
+      whole[at] = Math.max(data[at], smoothstep(0.35, 0.6, isHair));
+    }
+  }
+  return { data: whole, width, height };
+}
 
 export const clothing: Finder<'clothing'> = {
   from: ['parts', 'faceBoxes', 'pose', 'skinByColour'],

@@ -48,3 +48,17 @@ export function albumMediaHasFace(slots: AlbumMediaSlots): boolean {
     (slots.hasPrefaceImage && preface.trim() !== '')
   );
 }
+
+/** Also where one of them is percent-encoded. */
+export function isOfficialUrl(address: string, official: string): boolean {
+  const [a, b] = [address.trim(), official.trim()];
+  return a !== '' && b !== '' && (a === b || decoded(a) === decoded(b));
+}
+
+function decoded(address: string): string {
+  try {
+    return decodeURI(address);
+  } catch {
+    return address;
+  }
+}

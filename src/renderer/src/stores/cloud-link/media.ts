@@ -65,7 +65,10 @@ export async function cancelPrefaceVideoUpload(uploadId: string) {
  * Writes only what changes: `current` may be no more than a guess, when the album could not be read. The
  * slots come back with their new stamp.
  */
-async function changeSlots<Current extends Partial<AlbumMediaSlots>, Change extends Partial<AlbumMediaSlots>>(
+export async function changeAlbumMedia<
+  Current extends Partial<AlbumMediaSlots>,
+  Change extends Partial<AlbumMediaSlots>,
+>(
   { albumId, albumName }: Album,
   current: Current,
   change: Change,
@@ -91,7 +94,7 @@ export async function loadAlbumMediaSlots(album: Album) {
   if (albumMediaHasFace(slots)) return { ok: true, message: '已加载官方物料', slots };
   const { shareCoverImage } = slots;
   const filled = { ...official, ...(shareCoverImage && { shareCoverImage }) };
-  const answer = await changeSlots(album, slots, filled);
+  const answer = await changeAlbumMedia(album, slots, filled);
   return answer.ok ? { ...answer, message: '已应用官方默认物料' } : { ...answer, slots: filled };
 }
 
@@ -101,7 +104,7 @@ export async function applyOfficialDefaultMedia({
   ...album
 }: Album & { current?: Partial<AlbumMediaSlots> }) {
   const official = officialDefaultAlbumMediaSlots();
-  const answer = await changeSlots(album, current, official);
+  const answer = await changeAlbumMedia(album, current, official);
   return answer.ok ? { ...answer, message: '已恢复官方默认物料' } : { ...answer, slots: official };
 }
 
@@ -128,7 +131,7 @@ export async function uploadAndBindAlbumImage({
   const upload = await uploadOssFile(filePath);
   if (!upload.ok) return upload;
   if (!upload.file.url) return { ok: false, message: '上传失败' };
-  const answer = await changeSlots(album, current, changeFor(slot, upload.file.url));
+  const answer = await changeAlbumMedia(album, current, changeFor(slot, upload.file.url));
   return answer.ok ? { ...answer, message: '已更新' } : answer;
 }
 
@@ -147,7 +150,7 @@ export async function uploadAndBindPrefaceVideo({
   const { key } = upload.result;
   if (!key) return { ok: false, message: '视频上传失败' };
   const change = { hasPrefaceImage: true, prefaceMediaType: 'video', prefaceVideoKey: key } as const;
-  const answer = await changeSlots(album, current, change);
+  const answer = await changeAlbumMedia(album, current, change);
   return answer.ok
     ? { ...answer, message: '视频已上传' }
     : { ok: true, message: '视频已上传（相册字段同步稍后可重试）', slots: { ...current, ...change } };

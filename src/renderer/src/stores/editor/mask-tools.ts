@@ -12,7 +12,7 @@ import {
 import { beginStroke, extendStroke, type LiveStroke } from './brush-stroke';
 import { clearPreviewScheduleTimers } from './burst';
 import { changeEditAsStep } from './change-edit';
-import { counters } from './counters';
+import { counters, sameNavigation } from './counters';
 import { liveParams } from './live-edit';
 import {
   addLayer,
@@ -76,21 +76,24 @@ export function cancelManualMaskTool() {
 
 // --- Gestures: the page draws while the hand does, and the photo follows when it lets go.
 
-let gestureUnderWay = false;
+/** Whether the photo is still the one that the hand is drawing on; null when it draws on none. */
+let drawsHere: (() => boolean) | null = null;
+const isDrawing = () => drawsHere?.() === true;
 
 function beginGesture() {
-  if (gestureUnderWay) return;
+  if (isDrawing()) return;
   // A slider that has not come to rest is a step of its own.
   if (counters.interactiveBurstActive) endInteractivePreview('pointer');
   commitPendingUndo();
   captureUndoBase();
-  gestureUnderWay = true;
+  drawsHere = sameNavigation();
 }
 
 async function finishGesture() {
-  if (!gestureUnderWay) return;
-  gestureUnderWay = false;
+  const here = isDrawing();
+  drawsHere = null;
   live = null;
+  if (!here) return;
   commitPendingUndo();
   clearPreviewScheduleTimers();
   await renderEdit();
@@ -118,7 +121,7 @@ export async function patchSelectedManualMaskLive(mask: ManualMask) {
 
 export async function patchSelectedManualMask(mask: ManualMask) {
   if (!takes(mask)) return;
-  if (gestureUnderWay) {
+  if (isDrawing()) {
     replaceMask(mask);
     if (isDrawnMask(mask)) showDrawn(mask);
     await finishGesture();

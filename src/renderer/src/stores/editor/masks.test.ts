@@ -118,6 +118,19 @@ test('a gradient is one step however it was dragged, and ends under the pointer'
   expect(layers()[0].manualMask).toEqual(before);
 });
 
+test('a photo left in the middle of a stroke costs the next one no step', async () => {
+  const { editor, open, begin, strokes } = await startMasks();
+  await begin('brush');
+  void editor.appendBrushPoint(0.5, 0.5, false, true);
+  await open(photo('b'));
+  void editor.finishBrushStroke();
+  await begin('brush');
+  const steps = editor.undoStack.length;
+  void editor.appendBrushPoint(0.5, 0.5, false, true);
+  void editor.finishBrushStroke();
+  expect([strokes().length, editor.undoStack.length]).toEqual([1, steps + 1]);
+});
+
 test('no tool writes into a layer of another kind', async () => {
   const { editor, begin, layers } = await startMasks();
   await begin('brush');

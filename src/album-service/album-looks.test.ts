@@ -1,0 +1,95 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeEach, expect, test } from 'vitest';
+import { signInTo, startTestService } from '../../tests/support/album-service';
+
+const service = await startTestService();
+afterAll(service.close);
+const owner = await signInTo(service, 'studio', '13800138000');
+const helper = await signInTo(service, 'laptop', '13900139000');
+const picture = 'resources/icon.png';
+const times = {
+  activityStartTime: '2026-05-01T10:00:00+08:00',
+  activityEndTime: '2026-05-02T10:00:00+08:00',
+};
+const fileOf = (key: string) => join(service.folder, 'files', key);
+
+let albumId: number;
+beforeEach(async () => {
+  const modes = { enableManualRetouch: true, enableAiRetouch: false };
+  const { data } = await owner.ask('createAlbum', { args: { albumName: '婚礼', ...times, ...modes } });
+  albumId = data!.albumId;
+  await helper.ask('joinAlbumByInviteCode', { args: { inviteCode: data!.invitationCode } });
+});
+const detail = async () => (await owner.ask('findAlbum', { args: { albumId } })).data!;
+
+test('a change counts on the state that it was made on, and only the owner makes one', async () => {
+  const { updatedAt: expectedUpdatedAt } = await detail();
+  const args = { albumId, albumName: '新名', ...times, albumAddress: '杭州', description: '' };
+  const locked = { ...args, hasPassword: true, password: '1234', expectedUpdatedAt };
+  const { data } = await owner.ask('updateAlbumDetail', { args: locked });
+  expect(await detail()).toMatchObject({ albumName: '新名', password: '1234', updatedAt: data!.updatedAt });
+  const late = await owner.ask('updateAlbumRetouch', {
+    args: { albumId, mode: 'ai', albumName: '', expectedUpdatedAt },
+  });
+  expect(late).toMatchObject({ ok: false, message: expect.stringContaining('其他人修改') as string });
+  const open = { ...args, hasPassword: false, password: '1234' };
+  expect(await helper.ask('updateAlbumDetail', { args: open })).toMatchObject({ ok: false });
+  await owner.ask('updateAlbumDetail', { args: open });
+  expect(await detail()).toMatchObject({ hasPassword: false, password: '', enableManualRetouch: true });
+});
+
+test('a replaced picture goes, unless it is used elsewhere or belongs to somebody else', async () => {
+  const upload = async (who: typeof owner) =>
+    (await who.upload('uploadOssFile', { file: picture })).data!.url!;
+  const [first, second, foreign] = [await upload(owner), await upload(owner), await upload(helper)];
+  const write = (fields: object) =>
+    owner.ask('updateAlbumMedia', { args: { albumId, albumName: '', ...fields } });
+  await write({ openScreenImage: first, isOpenScreen: true, shareCoverImage: first, prefaceImage: foreign });
+  await write({ openScreenImage: second, prefaceImage: '' });
+  expect([first, second, foreign].map((key) => existsSync(fileOf(key)))).toEqual([true, true, true]);
+  await write({ shareCoverImage: '../../service.db' });
+  await write({ shareCoverImage: '' });
+  expect([existsSync(fileOf(first)), existsSync(fileOf(second))]).toEqual([false, true]);
+  expect(await detail()).toMatchObject({ isOpenScreen: true, openScreenImage: second, prefaceImage: '' });
+});
+
+test('view settings begin with their defaults, and hold whole numbers', async () => {
+  const read = async () => (await helper.ask('getAlbumViewSettings', { args: { albumId } })).data!;
+  const before = await read();
+  expect(before).toMatchObject({ id: 0, displayEnabled: true, manualViewCount: 0 });
+  const args = {
+    ...before,
+    displayEnabled: false,
+    increaseHours: 2.7,
+    hourlyIncreaseRate: 10,
+    manualViewCount: -3,
+  };
+  const { data } = await owner.ask('updateAlbumViewSettings', { args });
+  expect(data).toMatchObject({ displayEnabled: false, estimatedIncrease: 20, manualViewCount: 0 });
+  expect(data!.id).toBeGreaterThan(0);
+  expect(await read()).toEqual(data);
+});
+
+test('a logo comes into the library, and from there onto other albums', async () => {
+  const args = { albumId, position: 'center' as const };
+  const { data: logo } = await owner.upload('uploadWatermarkImage', { file: picture, args });
+  const { data: library } = await owner.ask('listUserWatermarkImages');
+  expect(library).toMatchObject([{ name: 'icon', ossKey: logo!.ossKey }]);
+  await owner.ask('updateWatermarkImage', {
+    args: { id: logo!.id, position: 'top-left', opacity: 0.5, scale: 0.2 },
+  });
+  await owner.ask('reuseWatermarkImage', { args: { albumId, source: library![0] } });
+  const ofAlbum = async () => (await helper.ask('listWatermarkImages', { args: { albumId } })).data!;
+  expect(await ofAlbum()).toMatchObject([
+    { position: 'top-left', opacity: 0.5, scale: 0.2 },
+    { position: 'center', opacity: 1, scale: 0.1 },
+  ]);
+  expect(await helper.ask('deleteWatermarkImage', { args: { id: logo!.id } })).toMatchObject({ ok: false });
+  expect(await helper.ask('reuseWatermarkImage', { args: { albumId, source: library![0] } })).toMatchObject({
+    ok: false,
+  });
+  await owner.ask('deleteWatermarkImage', { args: { id: logo!.id } });
+  expect([(await ofAlbum()).length, existsSync(fileOf(logo!.ossKey!))]).toEqual([1, true]);
+  expect((await owner.ask('listUserWatermarkImages')).data).toHaveLength(1);
+});
