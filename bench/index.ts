@@ -1,4 +1,5 @@
 import { album } from './album';
+import { autoColor } from './auto-color';
 import { beauty } from './beauty';
 import { canvas } from './canvas';
 import { culling } from './culling';
@@ -28,6 +29,7 @@ const benchmarks: Benchmark[] = [
   open,
   filmStrip,
   grade,
+  autoColor,
   beauty,
   render,
   reshape,

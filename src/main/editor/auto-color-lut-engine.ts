@@ -52,6 +52,9 @@ async function readFloats(path: string, length: number): Promise<Float32Array> {
 export const resizeToNchw = (rgb: Float32Array, width: number, height: number, edge: number): Float32Array =>
   planarFrame({ rgb: shrinkFrame(rgb, width, height, edge, edge), width: edge, height: edge }).data;
 
+/** The model is small: on a busy machine, its threads would wait for each other longer than one of them works. */
+const ONE_THREAD = { intraOpNumThreads: 1 };
+
 export async function predictFusionWeights(
   modelPath: string,
   { inputName, outputName, inputEdge, nBasis3d, nBasis1d, sepLut }: AutoColorLutMeta,
@@ -60,7 +63,8 @@ export async function predictFusionWeights(
   height: number,
 ): Promise<FusionWeights> {
   const image = { data: resizeToNchw(rgb, width, height, inputEdge), dims: [1, 3, inputEdge, inputEdge] };
-  const answer = await runModelAtOnce('runModel', [modelPath, { [inputName]: image }, [outputName]]);
+  const inputs = { [inputName]: image };
+  const answer = await runModelAtOnce('runModel', [modelPath, inputs, [outputName], ONE_THREAD]);
   const weights = Array.from(answer[outputName].data);
   if (weights.length !== nBasis3d + (sepLut ? nBasis1d : 0) || !weights.every(Number.isFinite))
     throw modelMissing(modelPath, `answers ${weights.length} weights`);

@@ -18,6 +18,8 @@ import {
   handleGradeInspectViewportIpc,
 } from './inspect-tile-grade';
 import { resetInspectTileCache } from './inspect-tile-cache';
+import { clearAutoColor, openPreview, runAutoColor } from './preview-session';
+import { activeSession } from './session/state';
 import { applyEdit } from './stages/apply-edit';
 
 vi.mock('./decode-preview-process-host', { spy: true });
@@ -247,6 +249,25 @@ describe('for the screen', () => {
     const bytes = piece.rgba.filter((_, i) => i % 4 !== 3);
     expect(floats.every((value, i) => Math.abs(255 * value - bytes[i]) < 0.6)).toBe(true);
     expect(await paint({ screenScale: 1 })).toMatchObject({ width: 102, height: 82, previewViewport: place });
+  });
+
+  test('a photo with AI colour has it in its pieces as well', async () => {
+    const { previewSessionId } = await openPreview(photo, 500);
+    const plain = await paint();
+    expect(await runAutoColor(previewSessionId)).toMatchObject({ ok: true });
+    const { colour } = activeSession()!.autoColorBase!;
+    const piece = await paint();
+    clearAutoColor();
+    if (!piece.ok || !plain.ok) throw new Error('no piece');
+    expect(piece.rgba).not.toEqual(plain.rgba);
+    const { pixels } = await renderFullResolution(photo, { exposure: 0.2 }, geometry(), {
+      autoColorBase: colour,
+    });
+    const { width, height } = piece;
+    const floats = Float32Array.from(pixels.filter((_, i) => i % 4 !== 3));
+    const part = extractFloatRect(floats, 1000, 1500, { x: 198, y: 238, width, height });
+    const bytes = piece.rgba.filter((_, i) => i % 4 !== 3);
+    expect(part.every((value, i) => Math.abs(value - bytes[i]) <= 1)).toBe(true);
   });
 
   test('neither an edit nor the next place costs a decode, and what is overtaken ends', async () => {

@@ -382,3 +382,26 @@ test('the page hears of nobody in an empty picture, and in one that is no longer
   expect(await session.classifyFaceGroups('another')).toEqual({});
   expect(await session.findSkin('another')).toBeNull();
 });
+
+test('AI colour belongs to the session that asked for it, and goes without a trace', async () => {
+  const { previewSessionId } = await session.openPreview(photos[0]);
+  const params = session.getDefaultParams();
+  const pixels = async () => Buffer.from((await session.renderPreview(params)).pixels);
+  const plain = await pixels();
+  const takenBack = session.runAutoColor(previewSessionId);
+  session.clearAutoColor();
+  await expect(takenBack).rejects.toThrow();
+  expect(activeSession()!.autoColorBase).toBeNull();
+
+  expect(await session.runAutoColor(previewSessionId)).toMatchObject({ ok: true });
+  const coloured = await pixels();
+  expect(coloured.equals(plain)).toBe(false);
+  // Never on top of itself.
+  await session.runAutoColor(previewSessionId);
+  expect((await pixels()).equals(coloured)).toBe(true);
+  session.clearAutoColor();
+  expect((await pixels()).equals(plain)).toBe(true);
+
+  await Promise.allSettled([session.runAutoColor(previewSessionId), session.openPreview(photos[1])]);
+  expect(activeSession()!.autoColorBase).toBeNull();
+});

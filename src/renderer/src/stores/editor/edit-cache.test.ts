@@ -131,6 +131,21 @@ test('files of older versions are read', async () => {
   });
 });
 
+test("an old step of a photo with AI colour counts the AI's numbers once", async () => {
+  const params = { ...defaultProcessParams(), hslBandSaturation: [0.4, 0, 0, 0, 0, 0, 0, 0] };
+  const old = { params, geometry: {}, autoColorApplied: true, undoHistory: [params] };
+  const { editor, pass, open } = await startEditor({
+    'editor:readPhotoEdit': () => old as unknown as PersistedPhotoEdit,
+    'editor:runAutoColor': () => ({ ok: true, params: params as never }),
+  });
+  await open(a);
+  await pass(1000);
+  void editor.undo();
+  await pass(1000);
+  expect(editor).toMatchObject({ autoColorApplied: true, manualDelta: { exposure: 0 } });
+  expect(editor.params!.hslBandSaturation[0]).toBeCloseTo(0.4);
+});
+
 test('a cleared edit stays cleared, also when a write was on its way', async () => {
   const { editor, main, files, pass, open, shown } = await startEditor();
   await open(a);

@@ -265,3 +265,22 @@ test('a look shows at once, and once more as soon as the people that it spares a
   expect(frames).toEqual([false, false, true]);
   expect(searches).toBe(2);
 });
+
+test('a photo with AI colour has it from its first frame on', async () => {
+  const calls: string[] = [];
+  const { files, pass, open } = await startEditor({
+    'editor:runAutoColor': async () => {
+      calls.push('AI');
+      return { ok: true, params: defaultProcessParams() as never };
+    },
+    'editor:renderPreview': async (_params, request) => {
+      calls.push(String(request!.previewPass));
+      return { width: 6, height: 4, pixels: new Uint8ClampedArray(96), previewPass: request!.previewPass };
+    },
+  });
+  const edit = { params: defaultProcessParams(), geometry: {}, autoColorApplied: true };
+  files.set('a', edit as never);
+  await open(a);
+  await pass(3000);
+  expect(calls).toEqual(['AI', 'drag', 'settle']);
+});
