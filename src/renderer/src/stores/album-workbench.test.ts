@@ -2,7 +2,7 @@ import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createLocalApi } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
-import type { AlbumDetailUpdate, CloudAlbumDetail } from '#shared/cloud-album-types';
+import type { AlbumDetailUpdate, AlbumViewSettings, CloudAlbumDetail } from '#shared/cloud-album-types';
 import { toasts } from '../lib/toast';
 import { toDatetimeLocalValue, useAlbumWorkbenchStore } from './album-workbench';
 import { useAuthStore } from './auth';
@@ -29,16 +29,18 @@ const browse = { ...SETTINGS, increaseHours: 0, hourlyIncreaseRate: 0, estimated
 
 let sent: AlbumDetailUpdate[];
 let answers: (() => unknown)[];
+let viewSettings: (albumId: number) => { ok: boolean; data?: AlbumViewSettings };
 
 beforeEach(async () => {
   vi.useFakeTimers();
   sent = [];
   answers = [];
+  viewSettings = (albumId) => ({ ok: true, data: { ...browse, albumId } });
   const registry = createBridgeRegistry();
   registry.serve({
     'cloudLink:setToken': () => {},
     'cloudLink:findAlbum': ({ albumId }) => ({ ok: true, data: { ...ALBUM, albumId } }),
-    'cloudLink:getAlbumViewSettings': ({ albumId }) => ({ ok: true, data: { ...browse, albumId } }),
+    'cloudLink:getAlbumViewSettings': ({ albumId }) => viewSettings(albumId),
     'cloudLink:updateAlbumDetail': async ({ token: _, ...update }) => {
       sent.push(update);
       return ((await answers.shift()?.()) ?? { ok: true, data: { updatedAt: sent.length + 1 } }) as {
@@ -88,6 +90,17 @@ test('a change that is taken back sends nothing; one that can’t be right is re
   workbench.patchDraft({ activityEndTime: '2020-01-01T00:00' });
   await vi.advanceTimersByTimeAsync(800);
   expect([sent.length, workbench.saveLabel]).toEqual([0, '结束日期不能早于开始日期']);
+});
+
+test('view settings that could not be read are kept when one of them changes', async () => {
+  const stored = viewSettings;
+  viewSettings = () => ({ ok: false });
+  const workbench = await opened();
+  viewSettings = (albumId) => ({ ok: true, data: { ...stored(albumId).data!, manualViewCount: 5000 } });
+  workbench.patchBrowseDraft({ displayEnabled: false });
+  await workbench.flushSave();
+  expect(workbench.browseDraft).toMatchObject({ displayEnabled: false, manualViewCount: 5000 });
+  expect(workbench.isDirty).toBe(false);
 });
 
 test('who leaves hears of what was refused, and the next album doesn’t', async () => {

@@ -201,6 +201,7 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
       isDetailDirty: !isEqual(draft.value, baseline.value),
       baseline: baseline.value,
       browseDraft: browseDraft.value,
+      browseBaseline: browseBaseline.value,
       isBrowseDirty: !isEqual(browseDraft.value, browseBaseline.value),
     };
   }
@@ -235,7 +236,16 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
     return null;
   }
 
-  async function sendBrowse({ albumId: id, browseDraft: sent, epoch: own }: Save): Promise<string | null> {
+  /** Where they could not be read, defaults stand on the page: these must not take the place of what is stored. */
+  async function wholeBrowseDraft({ albumId: id, browseDraft: typed, browseBaseline: read }: Save) {
+    if (read !== EMPTY_BROWSE) return typed;
+    const { settings } = await cloudLink.getAlbumViewSettings(id);
+    return settings ? merged(settingsToBrowseDraft(settings), typed, read) : typed;
+  }
+
+  async function sendBrowse(save: Save): Promise<string | null> {
+    const { albumId: id, epoch: own } = save;
+    const sent = await wholeBrowseDraft(save);
     const answer = await cloudLink.updateAlbumViewSettings({
       ...sent,
       albumId: id,
@@ -247,7 +257,7 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
     if (!answer.ok) return answer.message;
     if (own !== epoch) return null;
     const stored = answer.settings ? settingsToBrowseDraft(answer.settings) : sent;
-    browseDraft.value = merged(stored, browseDraft.value, sent);
+    browseDraft.value = merged(stored, browseDraft.value, save.browseDraft);
     browseBaseline.value = stored;
     return null;
   }

@@ -30,7 +30,7 @@ export function useAlbumWizard({ albumId: givenId, albumName: givenName, close, 
   const auth = useAuthStore();
   const workspace = useWorkspaceStore();
 
-  const editedId = Number(givenId) > 0 && Number.isFinite(Number(givenId)) ? Number(givenId) : null;
+  const editedId = givenId && givenId > 0 ? givenId : null;
   const isEditMode = editedId !== null;
 
   const step = ref(1);
