@@ -1,4 +1,4 @@
-import { mkdir, readdir, stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { cleanName } from '#shared/album-photo-names';
 import type { BindAlbumRequest } from '#shared/cloud-link-types';
@@ -56,23 +56,19 @@ export function createAlbumFolders(pictures: string, kept: Record<number, string
     const names = await readdir(chosen);
     const isRoot = dirname(chosen) === chosen;
     if (!isRoot && names.every(isClutter)) return chosen;
-    const folder = join(chosen, basename(defaultAlbumFolder(pictures, albumName, albumId)));
-    await mkdir(folder, { recursive: true });
-    return folder;
+    return join(chosen, basename(defaultAlbumFolder(pictures, albumName, albumId)));
   }
 
   return {
     usual,
-    /** `isNew`: nothing of the album can lie there. */
+    /** `isNew`: nothing of the album can lie there, and the folder may have to be made. */
     async choose({ albumId, albumName, downloadDir }: Omit<BindAlbumRequest, 'token'>) {
       const own = usual(albumName, albumId);
       if (downloadDir && downloadDir !== own) {
         return { folder: await within(downloadDir, albumName, albumId), isNew: true };
       }
-      const isNew = !(await isFolder(own));
       // Another one may lie on a drive that is away, and must not be made anew in its place.
-      if (isNew && isWithin(own, pictures)) await mkdir(own, { recursive: true });
-      return { folder: own, isNew: isNew && isWithin(own, pictures) };
+      return { folder: own, isNew: isWithin(own, pictures) && !(await isFolder(own)) };
     },
   };
 }

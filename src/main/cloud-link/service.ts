@@ -1,3 +1,4 @@
+import { mkdir } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AuthResult } from '#shared/auth-types';
 import type { BridgeRegistry } from '#shared/bridge/registry';
@@ -222,6 +223,8 @@ export function createLinkService({ service, session, push, file, pictures }: Li
       try {
         const { folder, isNew } = await folders.choose(request);
         const reset = isNew ? await session.ask('resetOriginals', { args: { albumId } }) : album;
+        // Only now: the next try would take a folder that is there for one that has its originals.
+        if (isNew && reset?.ok) await mkdir(folder, { recursive: true });
         if (user !== userId || !reset?.ok) return { ok: false, message: reset?.message || NO_CONNECTION };
         const before = link();
         const isSame = before?.binding.albumId === albumId && before.binding.downloadDir === folder;

@@ -58,12 +58,13 @@ export function createUploads({ service, session, transfers, jobs, save, onSent 
   }
 
   /** True when the album has the photo. */
-  async function send(job: UploadJob): Promise<boolean> {
+  async function send(job: UploadJob, signal: AbortSignal): Promise<boolean> {
     const row = rowOf(job);
     const { albumId, localPath, originalFileName } = job;
     // It has been exported anew meanwhile.
     if (!jobs.includes(job)) return true;
-    const { signal } = stopping;
+    // The session under which it waited has ended: it is no business of the next one.
+    if (signal.aborted) return false;
     try {
       transfers.put({ ...row, status: 'running' });
       const answer = await session.run((token) =>
@@ -98,11 +99,12 @@ export function createUploads({ service, session, transfers, jobs, save, onSent 
 
   async function run(job: UploadJob): Promise<boolean> {
     const before = lastOf.get(job.id);
+    const { signal } = stopping;
     underWay.add(job);
     transfers.put(rowOf(job));
     const work = (async () => {
       await before;
-      return inTurn(() => send(job));
+      return inTurn(() => send(job, signal));
     })().finally(() => underWay.delete(job));
     lastOf.set(job.id, work);
     return work;
@@ -129,9 +131,12 @@ export function createUploads({ service, session, transfers, jobs, save, onSent 
     resume: (userId: number) => runAll(jobs.filter((job) => job.userId === userId && !underWay.has(job))),
     /** False when there is no such upload. */
     retry(id: string): boolean {
-      const job = refused.get(id) ?? jobs.find((each) => each.id === id);
+      // The one that waits is newer than the one that was refused.
+      const waiting = jobs.find((each) => each.id === id);
+      const job = waiting ?? refused.get(id);
       if (!job) return false;
-      if (refused.delete(id)) jobs.push(job);
+      refused.delete(id);
+      if (!waiting) jobs.push(job);
       save();
       if (!underWay.has(job)) void run(job);
       return true;
