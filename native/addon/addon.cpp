@@ -44,6 +44,13 @@ Napi::Value lensfunDetail(const Napi::CallbackInfo& info) {
                    }});
 }
 
+/** On the calling thread. */
+void runHere(const std::vector<Pass>& passes) {
+  for (const Pass& pass : passes) {
+    for (int block = 0; block < pass.blocks; block++) pass.run(block);
+  }
+}
+
 /**
  * What each operation from one frame to another is called with: (rgb, width, height, ..., options, cancelled?). One
  * that looks at each pixel alone can work in place.
@@ -71,9 +78,7 @@ struct FrameCall {
 
     std::vector<Pass> work = passes(made.As<Napi::Float32Array>().Data());
     if (options.Get("atOnce").ToBoolean()) {
-      for (const Pass& pass : work) {
-        for (int block = 0; block < pass.blocks; block++) pass.run(block);
-      }
+      runHere(work);
       return made;
     }
     Jobs::Request request{std::move(work), [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
@@ -157,9 +162,7 @@ Napi::Value correctLight(const Napi::CallbackInfo& info) {
 Napi::Value fillCells(const Napi::Value& cells, std::vector<Pass> passes, std::initializer_list<Napi::Value> inputs,
                       bool atOnce = false) {
   if (atOnce) {
-    for (const Pass& pass : passes) {
-      for (int block = 0; block < pass.blocks; block++) pass.run(block);
-    }
+    runHere(passes);
     return cells;
   }
   Jobs::Request request{std::move(passes), [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
@@ -354,7 +357,7 @@ Napi::Value shrinkFrame(const Napi::CallbackInfo& info) {
   Napi::Float32Array frame = resizedFrame(info);
   const Pass pass =
       shrinkPass(Picture<float>{rgb.Data(), width, height}, frame.Data(), info[3].ToNumber(), info[4].ToNumber());
-  for (int block = 0; block < pass.blocks; block++) pass.run(block);
+  runHere({pass});
   return frame;
 }
 

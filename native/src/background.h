@@ -48,9 +48,6 @@ struct BackgroundEdit {
   std::array<double, 3> down{};
 };
 
-/** How far the clean-up looks for grain. */
-constexpr int grainReach = 2;
-
 /** Both buffers hold `width` × `height` pixels of three floats, sRGB-encoded, and must outlive the job. */
 Pass backgroundPass(const float* rgb, float* changed, int width, int height, const BackgroundEdit&);
 

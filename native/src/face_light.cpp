@@ -41,9 +41,7 @@ Sight look(const FacePatch& patch, const float* rgb, int frameWidth) {
   }
 
   PhotoPlane skin = patch.skin;
-  const AffineMap& map = patch.skin.toCells;
-  skin.toCells = {map.a * across, map.b * across, map.c * down, map.d * down,
-                  map.a * patch.x + map.c * patch.y + map.e, map.b * patch.x + map.d * patch.y + map.f};
+  skin.toCells = compose({across, 0, 0, down, double(patch.x), double(patch.y)}, skin.toCells);
   for (int row = 0; row < patch.rows; row++) {
     float* const weight = sight.weight.row(row);
     skin.read(0, row, patch.columns, weight);

@@ -27,9 +27,9 @@ Colour higher(Colour a, Colour b) { return a > b ? a : b; }
  * lighter or darker than the four pixels around the place.
  */
 void sampleSharply(const float* rgb, int width, int height, double x, double y, float* into) {
-  // Far beyond the edge, whole numbers would run over.
-  x = std::clamp(x, -1., double(width));
-  y = std::clamp(y, -1., double(height));
+  // Far beyond the edge, whole numbers would run over. In this order, what is no number becomes a place, too.
+  x = std::min(std::max(-1., x), double(width));
+  y = std::min(std::max(-1., y), double(height));
   const int left = int(std::floor(x)) - 1, top = int(std::floor(y)) - 1;
   float across[4], down[4];
   cubicShares(float(x - left - 1), across);

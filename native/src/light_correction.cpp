@@ -30,7 +30,8 @@ bool addUpright(const LightCorrection& from, const Strip& strip, const float* sh
   const int columns = int(std::floor(left + across * (strip.count - 1) + wide)) - first + 2, channels = from.channels;
 
   thread_local std::vector<float> sums;
-  sums.assign(size_t(columns + 1) * channels, 0);
+  // What lies beyond the photo's first column looks as far as that one's end.
+  sums.assign(size_t(columns + 1 + int(std::ceil(wide))) * channels, 0);
   const int begin = std::max(0, -first), end = std::min(columns, from.width - first);
   if (begin >= end) return false;
   float* const cells = &sums[size_t(begin + 1) * channels];
