@@ -115,7 +115,8 @@ function add(photo: Ranked, code: CullingBucketId, label: string) {
   photo.reasons = first ? [{ code, label }, ...photo.reasons] : [...photo.reasons, { code, label }];
 }
 
-const hasFace = ({ face }: CullingRankInput) => (face?.faceCount ?? 0) > 0;
+const peopleOf = ({ face }: CullingRankInput) => face?.faceCount ?? 0;
+const hasFace = (input: CullingRankInput) => peopleOf(input) > 0;
 
 function defectsOf(input: CullingRankInput): CullingReason[] {
   const { gates, face, faceClosedEyes, faceBlurry } = input;
@@ -176,7 +177,8 @@ const BURST_TASTE = 0.1;
 /** The frames show the same: what tells them apart is who blinks, and what is sharp. */
 function scoreBurst(members: readonly Ranked[], boost: (id: string) => number) {
   const inputs = members.map(({ input }) => input);
-  const worths = inputs.map((input) => worthOf(input, inputs));
+  const standard = standardOf(inputs);
+  const worths = inputs.map((input) => worthOf(input, standard));
   const own = members.map(({ input, score }) => score - boost(input.photoId));
   const top = Math.max(...own);
   members.forEach((photo, i) => {
@@ -188,37 +190,44 @@ function scoreBurst(members: readonly Ranked[], boost: (id: string) => number) {
   });
 }
 
-/** Against the best that any of them has. Where others show a face, a frame without one can't be compared. */
-function worthOf(input: CullingRankInput, members: readonly CullingRankInput[]): Worth {
+/** The best that any of them has. Where others show a face, a frame without one can't be compared. */
+function standardOf(members: readonly CullingRankInput[]) {
   const withFaces = members.filter(hasFace);
   // What only one of many frames takes for a face is none.
   const isOfPeople = 2 * withFaces.length >= members.length;
   const rivals = isOfPeople ? withFaces : members;
   const best = (of: (input: CullingRankInput) => number) => Math.max(...rivals.map(of));
-  const share = (of: (input: CullingRankInput) => number) => clamp(of(input) / (best(of) || 1), 0, 1);
-  // Where nobody's eyes are open, it means nothing that some are a little less closed.
-  const lag = (of: (input: CullingRankInput) => number) => clamp(best(of) - of(input), 0, 1);
+  const stops = rivals.map(stopsOf).sort((a, b) => a - b);
   return {
-    people: isOfPeople ? share(({ face }) => face?.faceCount ?? 0) : 1,
-    sharpness: share(clarityOf),
-    eyes: 1 - lag(eyesOf),
-    exposure: (1 - lag(exposureOf)) * exposureAmong(input, rivals),
+    people: isOfPeople ? best(peopleOf) : 0,
+    clarity: best(clarityOf),
+    eyes: best(eyesOf),
+    exposure: best(exposureOf),
+    usualStops: (stops[Math.floor((stops.length - 1) / 2)] + stops[Math.ceil((stops.length - 1) / 2)]) / 2,
   };
 }
+
+function worthOf(input: CullingRankInput, standard: ReturnType<typeof standardOf>): Worth {
+  const share = (value: number, best: number) => clamp(value / (best || 1), 0, 1);
+  // Where nobody's eyes are open, it means nothing that some are a little less closed.
+  const lag = (value: number, best: number) => clamp(best - value, 0, 1);
+  // A frame that is by stops darker or brighter than most of its burst was exposed wrongly.
+  const away = Math.abs(stopsOf(input) - standard.usualStops);
+  return {
+    people: standard.people > 0 ? share(peopleOf(input), standard.people) : 1,
+    sharpness: share(clarityOf(input), standard.clarity),
+    eyes: 1 - lag(eyesOf(input), standard.eyes),
+    exposure: (1 - lag(exposureOf(input), standard.exposure)) * (1 - clamp((away - USUAL_STOPS) / 2, 0, 1)),
+  };
+}
+
+const stopsOf = ({ metrics: { brightness = 0.5 } }: CullingRankInput) =>
+  2.2 * Math.log2(Math.max(0.01, brightness));
 
 /** Noise hides what is sharp, and what is crisp already gains little by being crisper. */
 function clarityOf({ metrics: { blur, noise = 0 } }: CullingRankInput): number {
   const clear = blur / (1 + (noise / HALF_HIDDEN) ** 2);
   return clear / (clear + SHARP);
-}
-
-/** A frame that is by stops darker or brighter than most of its burst was exposed wrongly. */
-function exposureAmong({ metrics }: CullingRankInput, rivals: readonly CullingRankInput[]): number {
-  const stopsOf = ({ brightness = 0.5 }: QualityMetrics) => 2.2 * Math.log2(Math.max(0.01, brightness));
-  const stops = rivals.map((rival) => stopsOf(rival.metrics)).sort((a, b) => a - b);
-  const middle = (stops[Math.floor((stops.length - 1) / 2)] + stops[Math.ceil((stops.length - 1) / 2)]) / 2;
-  const away = Math.abs(stopsOf(metrics) - middle);
-  return 1 - clamp((away - USUAL_STOPS) / 2, 0, 1);
 }
 
 function pickReason({ input, groupRank }: Ranked): string {
@@ -234,7 +243,7 @@ function pickReason({ input, groupRank }: Ranked): string {
 
 function duplicateReason({ input, groupRank }: Ranked, best: Ranked): string {
   // Twice, so that the best one is what is usual.
-  const worth = worthOf(input, [best.input, best.input, input]);
+  const worth = worthOf(input, standardOf([best.input, best.input, input]));
   const lacks: [string, number][] = [
     ['看不清所有人的脸', BURST_LOSS.people * (1 - worth.people)],
     ['不如优选清晰', BURST_LOSS.sharpness * (1 - worth.sharpness)],
