@@ -6,7 +6,7 @@ import { openFiles } from '../src/album-service/files';
 import { addOriginal } from '../src/album-service/originals';
 import type { Service } from '../src/album-service/service';
 import { dragExposure } from './drag';
-import type { Benchmark } from './measure';
+import { medianRow, type Benchmark } from './measure';
 import { openWindow, type Window } from './open-window';
 
 const ORIGINALS = 100;
@@ -25,7 +25,7 @@ export const album: Benchmark = {
       for (let round = 0; round < ROUNDS; round++) downloaded.push(await download(window, albumId));
       const [drags] = await Promise.all([dragExposure(window), download(window, albumId)]);
       return [
-        { what: 'all of them', unit: 'ms', values: downloaded, goal: { at: 'median', value: 4000 } },
+        medianRow('all of them', downloaded, 4000),
         {
           what: 'a slider meanwhile, input to paint',
           unit: 'ms',

@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { BodyPoseGeom } from '#shared/body-pose';
 import type { MattePlane } from '#shared/matte-types';
@@ -8,8 +7,9 @@ import { openFindings } from '../src/main/editor/findings/photo-findings';
 import { applyEdit } from '../src/main/editor/stages/apply-edit';
 import { faceMesh } from '../tests/support/face-mesh';
 import { drawPortrait } from '../tests/support/portrait';
-import type { Benchmark, Row } from './measure';
+import { medianRow, type Benchmark, type Row } from './measure';
 import { openWindow } from './open-window';
+import { takePortraits } from './photograph';
 
 const SIZES = [
   { width: 640, height: 427, runs: 100, goal: 6 },
@@ -93,22 +93,14 @@ async function inFrames(): Promise<Row[]> {
       if (run >= 0) values.push(more);
     }
     const what = `${width} × ${height}, more than without them`;
-    rows.push({ what, unit: 'ms', values, goal: { at: 'median', value: goal } });
+    rows.push(medianRow(what, values, goal));
   }
   return rows;
 }
 
 /** In the real window, on photos whose face is known, with the model loaded. */
 async function firstMoves(): Promise<Row> {
-  const window = await openWindow(async (folder) => {
-    const paths = Array.from({ length: FIRST_MOVES + 1 }, (_, index) => join(folder, `${index}.jpg`));
-    for (const [index, path] of paths.entries())
-      await drawPortrait({ x: 700 + 40 * index })
-        .resize(6000)
-        .jpeg({ quality: 92 })
-        .toFile(path);
-    return paths;
-  });
+  const window = await openWindow((folder) => takePortraits(folder, FIRST_MOVES + 1));
   try {
     await window.find('[aria-label="效果图"] canvas');
     await window.evaluate(`(() => {
@@ -139,7 +131,7 @@ async function firstMoves(): Promise<Row> {
     const values: number[] = [];
     for (let index = 1; index <= FIRST_MOVES; index++)
       values.push(await window.evaluate<number>(`window.moveFirst(${index})`));
-    return { what: 'first move of skin retouch', unit: 'ms', values, goal: { at: 'median', value: 300 } };
+    return medianRow('first move of skin retouch', values, 300);
   } finally {
     await window.close();
   }

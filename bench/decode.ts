@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { decodeFullResSource, decodePreviewSource } from '../src/main/editor/decode-preview';
 import { writeDng } from '../tests/support/dng';
-import type { Benchmark, Row } from './measure';
+import { medianRow, type Benchmark, type Row } from './measure';
 import { photograph } from './photograph';
 
 const WIDTH = 6000;
@@ -46,5 +46,5 @@ async function time(what: string, goal: number, work: () => Promise<unknown>): P
     await work();
     values.push(performance.now() - start);
   }
-  return { what, unit: 'ms', values, goal: { at: 'median', value: goal } };
+  return medianRow(what, values, goal);
 }

@@ -19,7 +19,7 @@ import {
   samDecodePreview,
 } from '../src/main/editor/preview-session';
 import { dragExposure } from './drag';
-import { timeDifference, timeOf, type Benchmark, type Row } from './measure';
+import { medianRow, timeDifference, timeOf, type Benchmark, type Row } from './measure';
 import { atPointerPace, openWindow } from './open-window';
 import { photograph } from './photograph';
 
@@ -169,17 +169,11 @@ async function inMainProcess(): Promise<Row[]> {
         ),
       ),
     );
-    const row = (what: string, values: number[], value: number): Row => ({
-      what,
-      unit: 'ms',
-      values,
-      goal: { at: 'median', value },
-    });
     return [
-      row('drag frame after a local slider', drags, 10),
-      row('settled frame after a local slider', settles, 60),
-      row('file of 24 megapixels, more than without layers', files, 500),
-      row('click to mask, after the first one', clicks.slice(1), 150),
+      medianRow('drag frame after a local slider', drags, 10),
+      medianRow('settled frame after a local slider', settles, 60),
+      medianRow('file of 24 megapixels, more than without layers', files, 500),
+      medianRow('click to mask, after the first one', clicks.slice(1), 150),
     ];
   } finally {
     await rm(folder, { recursive: true });

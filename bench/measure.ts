@@ -16,6 +16,14 @@ export interface Row {
   goal?: { at: 'median' | 'p95' | 'max'; value: number };
 }
 
+/** Times whose median has a goal, as most have. */
+export const medianRow = (what: string, values: number[], goal: number): Row => ({
+  what,
+  unit: 'ms',
+  values,
+  goal: { at: 'median', value: goal },
+});
+
 export function printTable(subjects: readonly { title: string; rows: readonly Row[] }[]) {
   const width = Math.max(...subjects.flatMap(({ rows }) => rows.map(({ what }) => what.length))) + 2;
   const print = (what: string, figures: string[], goal: string) =>

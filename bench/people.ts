@@ -4,8 +4,9 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { openFindings } from '../src/main/editor/findings/photo-findings';
 import { drawPortrait } from '../tests/support/portrait';
 import { dragExposure } from './drag';
-import type { Benchmark } from './measure';
+import { medianRow, type Benchmark } from './measure';
 import { openWindow } from './open-window';
+import { takePortraits } from './photograph';
 
 const PHOTOS = 8;
 const MATTES = 6;
@@ -18,7 +19,7 @@ export const people: Benchmark = {
     let folder = '';
     const window = await openWindow((photos) => {
       folder = photos;
-      return takePortraits(photos);
+      return takePortraits(photos, PHOTOS);
     });
     const { evaluate } = window;
     try {
@@ -68,15 +69,10 @@ export const people: Benchmark = {
       const drags = await dragExposure(window);
       await evaluate('window.searching = false');
       return [
-        { what: 'its face', unit: 'ms', values: faces, goal: { at: 'median', value: 400 } },
+        medianRow('its face', faces, 400),
         { what: 'time between frames meanwhile', unit: 'ms', values: frames, goal: { at: 'max', value: 50 } },
         { what: 'slider to paint meanwhile', unit: 'ms', values: drags, goal: { at: 'p95', value: 20 } },
-        {
-          what: 'person matte',
-          unit: 'ms',
-          values: await timeMattes(),
-          goal: { at: 'median', value: 1000 },
-        },
+        medianRow('person matte', await timeMattes(), 1000),
         {
           what: 'edit file, ten faces and a pose',
           unit: 'KB',
@@ -89,16 +85,6 @@ export const people: Benchmark = {
     }
   },
 };
-
-async function takePortraits(folder: string): Promise<string[]> {
-  const paths = Array.from({ length: PHOTOS }, (_, index) => join(folder, `${index}.jpg`));
-  for (const [index, path] of paths.entries())
-    await drawPortrait({ x: 700 + 40 * index })
-      .resize(6000)
-      .jpeg({ quality: 92 })
-      .toFile(path);
-  return paths;
-}
 
 async function timeMattes(): Promise<number[]> {
   const { data, info } = await drawPortrait().removeAlpha().raw().toBuffer({ resolveWithObject: true });

@@ -13,7 +13,7 @@ import {
   setFaceGeoms,
 } from '../src/main/editor/preview-session';
 import { faceMesh } from '../tests/support/face-mesh';
-import { timeDifference, timeOf, type Benchmark, type Row } from './measure';
+import { medianRow, timeDifference, timeOf, type Benchmark } from './measure';
 import { photograph } from './photograph';
 
 const PHOTO = { width: 6000, height: 4000 };
@@ -63,17 +63,11 @@ export const reshape: Benchmark = {
         ),
       );
 
-      const row = (what: string, values: number[], value: number): Row => ({
-        what,
-        unit: 'ms',
-        values,
-        goal: { at: 'median', value },
-      });
       return [
-        row('drag frame after a colour slider, more than without', drags, 2),
-        row('settled frame after a colour slider, more than without', colours, 8),
-        row('settled frame after a reshape slider', sliders.slice(WARM_UP), 30),
-        row('file of 24 megapixels, more than without', files, 120),
+        medianRow('drag frame after a colour slider, more than without', drags, 2),
+        medianRow('settled frame after a colour slider, more than without', colours, 8),
+        medianRow('settled frame after a reshape slider', sliders.slice(WARM_UP), 30),
+        medianRow('file of 24 megapixels, more than without', files, 120),
       ];
     } finally {
       await rm(folder, { recursive: true });
