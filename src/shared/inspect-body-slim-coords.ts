@@ -1,10 +1,10 @@
 import type { BodyPoseGeom } from './body-pose';
 import {
+  areaHaloForViewport,
   areaHaloPx,
   MAX_INSPECT_SUPPORT_HALO,
   pointsSupportRect,
   rectsMeet,
-  supportHaloForViewport,
   type MaskView,
   type SupportHalo,
 } from './inspect-mask-support';
@@ -38,11 +38,7 @@ export function inspectBodySlimHaloForViewport({
   ...view
 }: PoseView & { tileSize?: number }): SupportHalo {
   const { frameWidth, frameHeight } = view;
-  return supportHaloForViewport({
-    ...view,
-    areas: [poseSupportPixelRect(pose, frameWidth, frameHeight, 0)],
-    halo: inspectBodySlimSupportHaloPx(frameWidth, frameHeight, pose),
-  });
+  return areaHaloForViewport(view, poseSupportPixelRect(pose, frameWidth, frameHeight, 0));
 }
 
 export function remapBodyPoseToTile(

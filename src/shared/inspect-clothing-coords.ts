@@ -1,8 +1,8 @@
 import {
+  areaHaloForViewport,
   MAX_INSPECT_SUPPORT_HALO,
   maskHaloPx,
   maskSupportPixelRect,
-  supportHaloForViewport,
   viewportHitsMaskSupport,
   type MaskView,
   type SupportHalo,
@@ -23,9 +23,5 @@ export function inspectClothingHaloForViewport({
   ...view
 }: MaskView & { mask: MattePlane; tileSize?: number }): SupportHalo {
   const { frameWidth, frameHeight } = view;
-  return supportHaloForViewport({
-    ...view,
-    areas: [maskSupportPixelRect(mask, frameWidth, frameHeight, 0)],
-    halo: maskHaloPx(mask, frameWidth, frameHeight),
-  });
+  return areaHaloForViewport(view, maskSupportPixelRect(mask, frameWidth, frameHeight, 0));
 }

@@ -56,26 +56,26 @@ export function boxAround(points: Iterable<readonly [x: number, y: number]>): Re
   return left > right ? null : { x: left, y: top, width: right - left, height: bottom - top };
 }
 
+/** Each look at a zoomed photo asks for it, of masks with a million cells. */
 function maskBox({ data, width, height }: MattePlane, frame: Size): Rect | null {
-  function* corners(): Generator<[number, number]> {
-    for (let row = 0, at = 0; row < height; row++) {
-      for (let column = 0; column < width; column++, at++) {
-        if (!(data[at] > LEAST_SEEN)) continue;
-        yield [column, row];
-        yield [column + 1, row + 1];
-      }
+  let [left, top, right, bottom] = [width, height, 0, 0];
+  for (let row = 0, at = 0; row < height; row++) {
+    for (let column = 0; column < width; column++, at++) {
+      if (!(data[at] > LEAST_SEEN)) continue;
+      if (column < left) left = column;
+      if (column >= right) right = column + 1;
+      if (row < top) top = row;
+      bottom = row + 1;
     }
   }
-  const box = boxAround(corners());
+  if (bottom === 0) return null;
   const [scaleX, scaleY] = [frame.width / width, frame.height / height];
-  return (
-    box && {
-      x: box.x * scaleX,
-      y: box.y * scaleY,
-      width: box.width * scaleX,
-      height: box.height * scaleY,
-    }
-  );
+  return {
+    x: left * scaleX,
+    y: top * scaleY,
+    width: (right - left) * scaleX,
+    height: (bottom - top) * scaleY,
+  };
 }
 
 /** Where a mask over the whole frame shows anything. Empty if it is nowhere. */
@@ -156,3 +156,7 @@ export function supportHaloForViewport({
   );
   return halo > MAX_INSPECT_SUPPORT_HALO ? 'full-frame' : halo;
 }
+
+/** The same for one area, with its own halo. */
+export const areaHaloForViewport = (view: MaskView & { tileSize?: number }, area: PixelRect): SupportHalo =>
+  supportHaloForViewport({ ...view, areas: [area], halo: areaHaloPx(area) });

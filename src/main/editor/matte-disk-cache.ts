@@ -86,10 +86,17 @@ function pathOf(kind: string, photo: string, model: string): string | null {
 
 const markOf = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 32);
 
-export const quantizeUnitIntervalToU8 = (values: Float32Array) =>
-  Uint8Array.from(values, (value) => Math.round(clamp(value, 0, 1) * 255));
-export const dequantizeU8ToUnitInterval = (bytes: Uint8Array) =>
-  Float32Array.from(bytes, (byte) => byte / 255);
+// Plain loops: a typed array's own `from` takes twenty times as long, and this runs on the event loop.
+export function quantizeUnitIntervalToU8(values: Float32Array) {
+  const bytes = new Uint8Array(values.length);
+  for (let at = 0; at < bytes.length; at++) bytes[at] = Math.round(clamp(values[at], 0, 1) * 255);
+  return bytes;
+}
+export function dequantizeU8ToUnitInterval(bytes: Uint8Array) {
+  const values = new Float32Array(bytes.length);
+  for (let at = 0; at < values.length; at++) values[at] = bytes[at] / 255;
+  return values;
+}
 
 const pack = (value: unknown) => convert(value, Float32Array, quantizeUnitIntervalToU8);
 const unpack = (value: unknown) => convert(value, Uint8Array, dequantizeU8ToUnitInterval);

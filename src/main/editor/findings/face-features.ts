@@ -84,31 +84,41 @@ export function keepOff(mask: Float32Array, { width, height }: Size, features: r
     const last = (places: number[], size: number) => Math.min(size, Math.ceil(Math.max(...places) + reach));
     for (let row = first(ys); row < last(ys, height); row++) {
       for (let column = first(xs); column < last(xs, width); column++) {
-        const away = distanceTo(feature, { x: column + 0.5, y: row + 0.5 });
-        if (away < reach) mask[row * width + column] *= smoothstep(core, reach, away);
+        const cell = row * width + column;
+        if (mask[cell] === 0) continue;
+        const away = distanceTo(feature, column + 0.5, row + 0.5);
+        if (away < reach) mask[cell] *= smoothstep(core, reach, away);
       }
     }
   }
 }
 
-function distanceTo({ path, closed }: Feature, point: Point): number {
-  if (closed && isWithin(path, point)) return 0;
+// Both are asked for each cell around a face, on the event loop: they make no objects.
+
+function distanceTo({ path, closed }: Feature, x: number, y: number): number {
+  if (closed && isWithin(path, x, y)) return 0;
   let least = Infinity;
-  path.forEach((from, index) => {
+  for (let index = 0; index < path.length; index++) {
+    const from = path[index];
     const to = path[index + 1] ?? (closed ? path[0] : from);
-    const [x, y] = [to.x - from.x, to.y - from.y];
-    const along = ((point.x - from.x) * x + (point.y - from.y) * y) / (x * x + y * y || 1);
-    least = Math.min(least, distance(point, between(from, to, clamp(along, 0, 1))));
-  });
-  return least;
+    const across = to.x - from.x;
+    const down = to.y - from.y;
+    const along = ((x - from.x) * across + (y - from.y) * down) / (across * across + down * down || 1);
+    const share = clamp(along, 0, 1);
+    const aside = x - from.x - share * across;
+    const below = y - from.y - share * down;
+    least = Math.min(least, aside * aside + below * below);
+  }
+  return Math.sqrt(least);
 }
 
-function isWithin(path: readonly Point[], { x, y }: Point): boolean {
+function isWithin(path: readonly Point[], x: number, y: number): boolean {
   let inside = false;
-  path.forEach((from, index) => {
-    const to = path[(index + 1) % path.length];
+  let from = path[path.length - 1];
+  for (const to of path) {
     if (from.y <= y !== to.y <= y && x < from.x + ((y - from.y) / (to.y - from.y)) * (to.x - from.x))
       inside = !inside;
-  });
+    from = to;
+  }
   return inside;
 }

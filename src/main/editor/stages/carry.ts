@@ -70,23 +70,26 @@ function eachMovedCell(
   { width, height, left = 0, top = 0, right = 1, bottom = 1 }: Size & Partial<NormRect>,
   move: (cell: number, x: number, y: number) => void,
 ) {
-  for (let row = 0, cell = 0; row < height; row++) {
+  /** The lattice at the height of one row of cells. */
+  const line = new Float64Array(2 * LATTICE);
+  for (let row = 0; row < height; row++) {
     const y = top + ((row + 0.5) / height) * (bottom - top);
     const v = y * (LATTICE - 1);
     const above = Math.min(Math.floor(v), LATTICE - 2);
-    for (let column = 0; column < width; column++, cell++) {
+    let isStill = true;
+    for (let i = 0, at = above * line.length; i < line.length; i++, at++) {
+      line[i] = offsets[at] + (offsets[at + line.length] - offsets[at]) * (v - above);
+      if (line[i]) isStill = false;
+    }
+    if (isStill) continue;
+    for (let column = 0; column < width; column++) {
       const x = left + ((column + 0.5) / width) * (right - left);
       const u = x * (LATTICE - 1);
       const before = Math.min(Math.floor(u), LATTICE - 2);
-      const upper = 2 * (above * LATTICE + before);
-      const under = upper + 2 * LATTICE;
-      const between = (i: number) => {
-        const high = offsets[upper + i] + (offsets[upper + i + 2] - offsets[upper + i]) * (u - before);
-        const low = offsets[under + i] + (offsets[under + i + 2] - offsets[under + i]) * (u - before);
-        return high + (low - high) * (v - above);
-      };
-      const [aside, down] = [between(0), between(1)];
-      if (aside || down) move(cell, x + aside, y + down);
+      const i = 2 * before;
+      const aside = line[i] + (line[i + 2] - line[i]) * (u - before);
+      const down = line[i + 1] + (line[i + 3] - line[i + 1]) * (u - before);
+      if (aside || down) move(row * width + column, x + aside, y + down);
     }
   }
 }

@@ -93,11 +93,3 @@ export const inPlace = (
 /** What a skin tool answers without what it looked for: nothing is lacked where there is no skin. */
 export const withoutSkin = ({ skin }: Findings, found: object | null | undefined): StageResult =>
   skin === null || found === null ? {} : { lacked: ['美颜未生效：遮罩不可用'] };
-
-/** A stage whose model the application doesn't have: the picture stays as it is, and the user is told. */
-export const withoutModel = (
-  lacked: (params: Partial<ProcessParams>, context: RenderContext) => readonly string[],
-): Stage => ({
-  reach: () => 0,
-  run: async (_frame, params, context) => ({ lacked: lacked(params, context) }),
-});

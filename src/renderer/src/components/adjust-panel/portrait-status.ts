@@ -11,12 +11,15 @@ export function skinStatus({ skinAlphaStatus, skinAlphaError }: Editor): string 
   return skinAlphaStatus === 'error' ? failed('人像检测失败', skinAlphaError) : null;
 }
 
-export function faceStatus(editor: Editor): string | null {
-  const { faceGeomsStatus, faceGeomsError } = editor;
+/** Of the tools by that name, which need a face. */
+export function faceSearchStatus({ faceGeomsStatus, faceGeomsError }: Editor, tools: string): string | null {
   if (faceGeomsStatus === 'running') return '正在检测人脸…';
-  if (faceGeomsStatus === 'empty') return '未在照片中检测到人脸，修瑕暂不生效。';
-  return faceGeomsStatus === 'error' ? failed('人脸检测失败', faceGeomsError) : skinStatus(editor);
+  if (faceGeomsStatus === 'empty') return `未在照片中检测到人脸，${tools}暂不生效。`;
+  return faceGeomsStatus === 'error' ? failed('人脸检测失败', faceGeomsError) : null;
 }
+
+/** Of those that need its skin as well. */
+export const faceStatus = (editor: Editor) => faceSearchStatus(editor, '修瑕') ?? skinStatus(editor);
 
 /** Of the one person that the body tools change. */
 export function bodyStatus({ bodyPoseStatus, bodyPoseError }: Editor): string | null {

@@ -1,3 +1,5 @@
+import { BAND_COLORS } from './hue-bands';
+
 export interface SliderRowLook {
   label: string;
   min?: number;
@@ -15,7 +17,7 @@ export interface SliderRowLook {
 
 export type SliderTrack = 'none' | 'temperature' | 'tint' | 'hue' | 'split-hue' | 'saturation' | 'lightness';
 
-const HUES = '#e5484d, #f76b15, #f5d90a, #46a758, #12a594, #0090ff, #8e4ec6, #d6409f, #e5484d';
+const HUES = [...BAND_COLORS, BAND_COLORS[0]].join(', ');
 
 const TRACK_COLORS: Record<Exclude<SliderTrack, 'none'>, (end: string) => string> = {
   temperature: () => '#3b82f6, #c8cdd4, #f0b429',

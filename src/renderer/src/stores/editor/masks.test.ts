@@ -218,3 +218,17 @@ test('a pick tells what becomes of each click, and the newest one counts', async
   await pass(10);
   expect(editor).toMatchObject({ localMaskOverlay: null, samPickHint: null, samPickBusy: false });
 });
+
+test('a pick confirmed before its last point is decoded asks for its own mask', async () => {
+  const { editor, pass, asked } = await startMasks();
+  editor.beginSamPick();
+  void editor.addSamDraftPoint(0.1, 0.1);
+  await pass(10);
+  void editor.addSamDraftPoint(0.2, 0.2);
+  void editor.confirmSamPick();
+  await pass(1000);
+  const questions = asked.points.mock.calls.length;
+  void editor.refreshSelectedLocalMaskOverlay();
+  await pass(100);
+  expect(asked.points).toHaveBeenCalledTimes(questions + 1);
+});

@@ -29,6 +29,8 @@ export async function addSamDraftPoint(x: number, y: number, label: SamPoint['la
 }
 
 let newest = 0;
+/** Those whose mask is on show. */
+let shownPoints: readonly SamPoint[] | null = null;
 
 /** Answers what to tell, nothing when newer points or the end of the pick have overtaken it. */
 async function decodeDraft(): Promise<string | undefined> {
@@ -46,6 +48,7 @@ async function decodeDraft(): Promise<string | undefined> {
       return mask.error || missing || FAILED;
     }
     setLocalMaskOverlay(mask);
+    shownPoints = points;
     return '已选中区域（红蒙版）。可继续点击精修，Alt+单击排除，或按 Enter 确认';
   } catch (failure) {
     return isCurrent() ? failureText(failure, FAILED) : undefined;
@@ -83,7 +86,7 @@ export async function confirmSamPick() {
   state.samPickMode = false;
   state.samDraftPoints = [];
   state.samPickHint = null;
-  // The last decode goes on showing.
-  if (state.localMaskOverlay) noteDrawnMask();
+  // The last decode goes on showing, unless it is that of other points.
+  if (state.localMaskOverlay && shownPoints === points) noteDrawnMask();
   await frame;
 }
