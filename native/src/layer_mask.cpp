@@ -10,13 +10,20 @@ namespace pellux {
 
 namespace {
 
+/** Rises from 0 to 1 between the edges, without a corner. They may be one: a range can be that narrow. */
+inline float smoothstep(float from, float to, float x) {
+  const float width = larger(to - from, 1e-6f);
+  const float t = limited((x - from) / width, 0, 1.f);
+  return t * t * (3 - 2 * t);
+}
+
 /** How soft the bounds of a colour are: the mask is half full on them. */
 constexpr float boundWidth = 0.05f, hueWidth = 0.25f;
 
 /** The bounds at 0 and 1 leave nothing out. */
 inline float within(float x, float low, float high) {
-  const float above = low <= 0 ? 1 : smoothStep(low - boundWidth, low + boundWidth, x);
-  const float below = high >= 1 ? 1 : 1 - smoothStep(high - boundWidth, high + boundWidth, x);
+  const float above = low <= 0 ? 1 : smoothstep(low - boundWidth, low + boundWidth, x);
+  const float below = high >= 1 ? 1 : 1 - smoothstep(high - boundWidth, high + boundWidth, x);
   return above * below;
 }
 
@@ -26,7 +33,7 @@ float colourShare(const Range& range, float r, float g, float b) {
   const float hue = high == r ? (g - b) * each : high == g ? 120 + (b - r) * each : 240 + (r - g) * each;
   const float turn = std::abs(hue - range.hue) * (1 / 360.f);
   const float apart = 360 * std::abs(turn - std::round(turn));
-  return (1 - smoothStep((1 - hueWidth) * range.hueRange, (1 + hueWidth) * range.hueRange, apart)) *
+  return (1 - smoothstep((1 - hueWidth) * range.hueRange, (1 + hueWidth) * range.hueRange, apart)) *
          within(spread / larger(high, 1e-6f), range.satMin, range.satMax) * within(high, range.valMin, range.valMax);
 }
 
@@ -35,7 +42,7 @@ constexpr float softest = 0.4f;
 
 float lightShare(const Range& range, float r, float g, float b) {
   const float apart = std::abs(luminance(r, g, b) - range.center) - range.range;
-  return 1 - smoothStep(0, softest * range.softness, apart);
+  return 1 - smoothstep(0, softest * range.softness, apart);
 }
 
 constexpr int bandRows = 16;
@@ -52,7 +59,7 @@ void drawLine(float* row, int width, float y, const float* from, const float* to
     const float across = float(x) - from[0];
     const float place = limited((across * alongX + down * alongY) * share, 0, 1.f);
     const float dx = across - place * alongX, dy = down - place * alongY;
-    const float covered = 1 - smoothStep(0.5f, 1, std::sqrt(dx * dx + dy * dy) * perRadius);
+    const float covered = 1 - smoothstep(0.5f, 1, std::sqrt(dx * dx + dy * dy) * perRadius);
     row[x] = stroke.erase ? smaller(row[x], 1 - covered) : larger(row[x], covered);
   }
 }
@@ -71,10 +78,10 @@ bool LayerMask::read(int x, int y, int count, float* share) const {
     const double column = x + 0.5, row = y + 0.5;
     const float u = float(map.a * column + map.c * row + map.e), across = float(map.a);
     const float v = float(map.b * column + map.d * row + map.f), down = float(map.b);
-    for (int i = 0; gradient == linear && i < count; i++) share[i] = smoothStep(0, 1, u + float(i) * across);
+    for (int i = 0; gradient == linear && i < count; i++) share[i] = smoothstep(0, 1, u + float(i) * across);
     for (int i = 0; gradient == radial && i < count; i++) {
       const float dx = u + float(i) * across, dy = v + float(i) * down;
-      share[i] = 1 - smoothStep(inner, larger(inner, outer), std::sqrt(dx * dx + dy * dy));
+      share[i] = 1 - smoothstep(inner, outer, std::sqrt(dx * dx + dy * dy));
     }
   }
   float most = 0;
