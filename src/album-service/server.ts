@@ -15,6 +15,7 @@ import { ownCertificate } from './certificate';
 import { clientWork } from './client';
 import { cloudDriveWork } from './cloud-drive';
 import { openDatabase, readSetting, writeSetting } from './database';
+import { decorationWork } from './decorations';
 import { deliveryWork } from './delivery';
 import { openFiles } from './files';
 import { mediaWork } from './media';
@@ -93,6 +94,7 @@ export async function startAlbumService(options: ServiceOptions): Promise<Runnin
     ...mediaWork(service),
     ...albumLooksWork(service),
     ...watermarkWork(service),
+    ...decorationWork(service),
     ...categoryWork(service),
     ...memberWork(service),
     ...deliveryWork,
