@@ -17,6 +17,7 @@ import { cloudDriveWork } from './cloud-drive';
 import { openDatabase, readSetting, writeSetting } from './database';
 import { decorationWork } from './decorations';
 import { deliveryWork } from './delivery';
+import { removeUnusedFiles } from './file-uses';
 import { openFiles } from './files';
 import { mediaWork } from './media';
 import { memberWork } from './members';
@@ -72,10 +73,14 @@ export async function startAlbumService(options: ServiceOptions): Promise<Runnin
     return c.json({ code: 500, msg: '服务暂时不可用，请稍后再试' } satisfies Envelope, 500);
   });
 
+  const files = await openFiles(join(folder, 'files'), pictures);
+  removeUnusedFiles(database, files).catch((error) =>
+    console.error('[album-service] unused files stay:', error),
+  );
   const service: Service = {
     app: app as unknown as Hono,
     database,
-    files: await openFiles(join(folder, 'files'), pictures),
+    files,
     sessions: createSessions(database, now),
     albums: createAlbumAccess(database),
     switches,
