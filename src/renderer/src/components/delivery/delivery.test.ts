@@ -6,6 +6,8 @@ import { useCloudLinkStore } from '../../stores/cloud-link';
 import { packBlockReason } from './checks';
 import { isPackStuck, packPercent, usePackTask } from './pack-task';
 
+vi.stubGlobal('localStorage', { getItem: () => null });
+
 const MINUTE = 60_000;
 const now = Date.UTC(2026, 4, 1);
 const taskOf = (task: Partial<AlbumPackTask>): AlbumPackTask => ({
