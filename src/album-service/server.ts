@@ -95,7 +95,7 @@ export async function startAlbumService(options: ServiceOptions): Promise<Runnin
     ...watermarkWork(service),
     ...categoryWork(service),
     ...memberWork(service),
-    ...deliveryWork,
+    ...deliveryWork(service),
   });
 
   async function listen(port: number) {
