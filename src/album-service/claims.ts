@@ -1,13 +1,13 @@
 import { photoNameKey } from '#shared/album-photo-names';
 import type { ServiceClaim } from '#shared/album-service-wire';
-import { notYet, type RequestWork } from './requests';
+import type { RequestWork } from './requests';
 import type { Service } from './service';
 
 /** After its last renewal. A machine that died holds nothing up. */
 const CLAIM_MS = 120_000;
 
 /** Which machine works on which photo. */
-export function deliveryWork({ database, albums, now }: Service) {
+export function claimWork({ database, albums, now }: Service) {
   const held = database.prepare<[number, string, number], ServiceClaim>(
     `SELECT file_name AS fileName, device_name AS deviceName, device_id AS deviceId FROM claims
      WHERE album_id = ? AND name_key = ? AND ends_at > ?`,
@@ -64,8 +64,5 @@ export function deliveryWork({ database, albums, now }: Service) {
         )
         .all(albumId, now());
     },
-
-    createPackTask: notYet,
-    getPackTask: notYet,
   } satisfies Partial<RequestWork>;
 }
