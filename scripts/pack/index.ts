@@ -2,20 +2,15 @@ import { join } from 'node:path';
 import { readManifest } from '../models/manifest.mjs';
 import { assertNodeLoadsModules, assertPackagedSkyRuntime, assertReady, assertSelfContained } from './checks';
 import { packageFiles } from './contents';
-import { preparePortableNode } from './portable-node';
+import { preparePortableNode } from './prepare-portable-node';
 import { stage } from './stage';
 import { packTargets, type Target } from './target';
 
 const log = (text: string) => console.log(`[pack] ${text}`);
 
-/** Makes the packages that the command line asks for. */
-export async function run(args: string[]) {
-  try {
-    for (const target of packTargets(args.join(' '))) await pack(target);
-  } catch (error) {
-    console.error(`[pack] ${(error as Error).message}`);
-    process.exitCode = 1;
-  }
+/** Makes the packages that the command line asks for: `[--win|--mac|--linux] [--x64|--arm64] [--dir]`. */
+export async function run(...args: string[]) {
+  for (const target of packTargets(args.join(' '))) await pack(target);
 }
 
 async function pack(target: Target) {

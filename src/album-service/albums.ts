@@ -61,10 +61,10 @@ export function albumWork(service: Service) {
     `SELECT id, name, ${COVER} AS cover, deleted_at FROM albums
      WHERE owner_id = ? AND deleted_at IS NOT NULL ORDER BY deleted_at DESC`,
   );
-  /** Its files first: what is left after a crash is still in the trash, and can be deleted again. */
+  /** Its record first: nobody can restore it while its files go. */
   async function purge(albumId: number) {
-    await files.removePlace(`albums/${albumId}`);
     database.prepare('DELETE FROM albums WHERE id = ?').run(albumId);
+    await files.removePlace(`albums/${albumId}`);
   }
   async function purgeExpired() {
     const expired = database
@@ -89,7 +89,7 @@ export function albumWork(service: Service) {
         .filter((album) => scope === 'all' || album.manual_retouch === 1)
         .map(summaryOf(userId)),
 
-    findAlbum: ({ albumId }, { userId }) => detailOf(albums.enter(albumId, userId)),
+    findAlbum: ({ albumId }, { userId }) => detailOf(albums.enter(albumId, userId), userId),
 
     createAlbum(album, { userId, deviceId }) {
       const albumId = addAlbum(service, userId, album);
@@ -134,7 +134,7 @@ export function albumWork(service: Service) {
   } satisfies Partial<RequestWork>;
 }
 
-const detailOf = (album: AlbumRow): ServiceAlbum => ({
+const detailOf = (album: AlbumRow, userId: number): ServiceAlbum => ({
   ID: album.id,
   userId: album.owner_id,
   albumName: album.name,
@@ -144,7 +144,8 @@ const detailOf = (album: AlbumRow): ServiceAlbum => ({
   albumAddress: album.address,
   description: album.description,
   hasPassword: album.has_password === 1,
-  password: album.password,
+  // For whoever can change it.
+  password: album.owner_id === userId ? album.password : '',
   enableManualRetouch: album.manual_retouch === 1,
   enableAiRetouch: album.ai_retouch === 1,
   albumThemeId: album.theme_id,

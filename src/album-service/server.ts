@@ -15,7 +15,9 @@ import { ownCertificate } from './certificate';
 import { clientWork } from './client';
 import { cloudDriveWork } from './cloud-drive';
 import { openDatabase, readSetting, writeSetting } from './database';
+import { decorationWork } from './decorations';
 import { deliveryWork } from './delivery';
+import { removeUnusedFiles } from './file-uses';
 import { openFiles } from './files';
 import { mediaWork } from './media';
 import { memberWork } from './members';
@@ -71,10 +73,14 @@ export async function startAlbumService(options: ServiceOptions): Promise<Runnin
     return c.json({ code: 500, msg: '服务暂时不可用，请稍后再试' } satisfies Envelope, 500);
   });
 
+  const files = await openFiles(join(folder, 'files'), pictures);
+  removeUnusedFiles(database, files).catch((error) =>
+    console.error('[album-service] unused files stay:', error),
+  );
   const service: Service = {
     app: app as unknown as Hono,
     database,
-    files: await openFiles(join(folder, 'files'), pictures),
+    files,
     sessions: createSessions(database, now),
     albums: createAlbumAccess(database),
     switches,
@@ -93,6 +99,7 @@ export async function startAlbumService(options: ServiceOptions): Promise<Runnin
     ...mediaWork(service),
     ...albumLooksWork(service),
     ...watermarkWork(service),
+    ...decorationWork(service),
     ...categoryWork(service),
     ...memberWork(service),
     ...deliveryWork,

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { packageFiles } from '../../scripts/pack/contents';
 import { packagedPrograms } from '../../scripts/pack/layout';
-import { preparePortableNode } from '../../scripts/pack/portable-node';
+import { preparePortableNode } from '../../scripts/pack/prepare-portable-node';
 import { stage } from '../../scripts/pack/stage';
 import type { Target } from '../../scripts/pack/target';
 import { launchApp, removeDataDir } from '../support/app';

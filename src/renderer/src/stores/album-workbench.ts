@@ -36,6 +36,7 @@ export type AlbumSection =
   | 'media'
   | 'theme'
   | 'watermark'
+  | 'decoration'
   | 'retouch'
   | 'category'
   | 'members'

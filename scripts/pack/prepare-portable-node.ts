@@ -142,11 +142,6 @@ async function officialNode(root: string, platform: string, arch: string): Promi
 export const licenceOf = (program: string) => join(dirname(dirname(program)), 'LICENSE');
 
 export async function run() {
-  try {
-    const { version, binary } = await preparePortableNode();
-    console.log(`portable node ${version} -> ${binary}`);
-  } catch (error) {
-    console.error((error as Error).message || error);
-    process.exitCode = 1;
-  }
+  const { version, binary } = await preparePortableNode();
+  console.log(`portable node ${version} -> ${binary}`);
 }
