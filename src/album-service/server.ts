@@ -22,6 +22,7 @@ import { openFiles } from './files';
 import { mediaWork } from './media';
 import { memberWork } from './members';
 import { addOriginal, originalWork } from './originals';
+import { packingWork } from './packing';
 import { Refusal } from './refusal';
 import { serveRequests, uploadPaths } from './requests';
 import type { Service, ServiceSwitches } from './service';
@@ -74,9 +75,17 @@ export async function startAlbumService(options: ServiceOptions): Promise<Runnin
   });
 
   const files = await openFiles(join(folder, 'files'), pictures);
-  removeUnusedFiles(database, files).catch((error) =>
-    console.error('[album-service] unused files stay:', error),
-  );
+
+  const closing = new AbortController();
+  const besides = new Set<Promise<void>>();
+  function beside(work: (signal: AbortSignal) => Promise<void>) {
+    const running = work(closing.signal)
+      .catch((error) => console.error('[album-service] work beside the requests failed:', error))
+      .finally(() => besides.delete(running));
+    besides.add(running);
+  }
+  beside(() => removeUnusedFiles(database, files));
+
   const service: Service = {
     app: app as unknown as Hono,
     database,
@@ -85,6 +94,7 @@ export async function startAlbumService(options: ServiceOptions): Promise<Runnin
     albums: createAlbumAccess(database),
     switches,
     ...(hasExample && { examplePictures: pictures }),
+    beside,
     now,
     ticks: options.now ?? (() => performance.now()),
     address: () => address,
@@ -103,6 +113,7 @@ export async function startAlbumService(options: ServiceOptions): Promise<Runnin
     ...categoryWork(service),
     ...memberWork(service),
     ...deliveryWork,
+    ...packingWork(service),
   });
 
   async function listen(port: number) {
@@ -132,7 +143,8 @@ export async function startAlbumService(options: ServiceOptions): Promise<Runnin
     async close() {
       const closed = new Promise<void>((resolve) => server.close(() => resolve()));
       if ('closeAllConnections' in server) server.closeAllConnections();
-      await closed;
+      closing.abort();
+      await Promise.all([closed, ...besides]);
       database.close();
     },
   };
