@@ -1,12 +1,9 @@
 import { notYet, type RequestWork } from './requests';
 
-/** Which machine works on which photo, and the pack that the client gets in the end. */
+/** Which machine works on which photo. */
 export const deliveryWork = {
   claimPhotos: notYet,
   renewClaims: notYet,
   releaseClaims: notYet,
   listClaims: notYet,
-
-  createPackTask: notYet,
-  getPackTask: notYet,
 } satisfies Partial<RequestWork>;
