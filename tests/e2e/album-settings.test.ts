@@ -38,6 +38,19 @@ test('what is typed is saved by itself, beside what somebody else has changed, a
   await page.getByRole('button', { name: '相册主题' }).click();
   await page.getByRole('button', { name: '海边日落' }).click();
   await page.getByText('已切换为「海边日落」').waitFor();
+  await page.getByRole('button', { name: '开启修图' }).click();
+  await page.evaluate(`(() => {
+    const { updateAlbumRetouch } = api.cloudLink;
+    api.cloudLink.updateAlbumRetouch = async () => {
+      Object.assign(api.cloudLink, { updateAlbumRetouch });
+      return { ok: false, message: '请稍后再试' };
+    };
+  })()`);
+  await page.getByLabel('暂不开启修图').click();
+  await page.getByRole('button', { name: '请稍后再试' }).click();
+  await page.getByText(/已保存 · /).waitFor();
+  expect(await detail()).toMatchObject({ enableManualRetouch: false });
+
   await page.getByRole('button', { name: '浏览设置' }).click();
   await page.getByLabel('手动设置浏览量').fill('120');
   await page.getByLabel('手动设置浏览量').press('Enter');
