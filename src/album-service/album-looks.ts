@@ -7,7 +7,7 @@ import type {
 import type { AlbumRow } from './album-access';
 import { createUseCheck } from './file-uses';
 import { Refusal } from './refusal';
-import { notYet, type RequestWork } from './requests';
+import type { RequestWork } from './requests';
 import type { Service } from './service';
 
 /** How the album's record calls the media of a request. */
@@ -168,12 +168,5 @@ export function albumLooksWork({ database, files, albums }: Service) {
       albums.enter(albumId, userId);
       return { presetId: 0 };
     },
-
-    listAlbumDecorations: notYet,
-    listDecorationLibrary: notYet,
-    uploadStickerToLibrary: notYet,
-    addDecorationToAlbum: notYet,
-    updateAlbumDecoration: notYet,
-    deleteAlbumDecoration: notYet,
   } satisfies Partial<RequestWork>;
 }

@@ -19,7 +19,8 @@ const ALL_KEYS = `
   UNION ALL SELECT image_key FROM watermarks
   UNION ALL SELECT image_key FROM stickers
   UNION ALL SELECT original_key FROM records
-  UNION ALL SELECT finished_key FROM records`;
+  UNION ALL SELECT finished_key FROM records
+  UNION ALL SELECT file_key FROM pack_files`;
 
 export function createUseCheck(database: ServiceDatabase): (key: string) => boolean {
   const find = database.prepare<[string]>(`SELECT 1 FROM (${ALL_KEYS}) WHERE key = ?`);
@@ -27,7 +28,7 @@ export function createUseCheck(database: ServiceDatabase): (key: string) => bool
 }
 
 /** Of uploads that ended after their album or account was gone, and of those that nobody put anywhere. */
-export async function removeUnusedFiles(database: ServiceDatabase, files: ServiceFiles) {
+export async function removeUnusedFiles(database: ServiceDatabase, files: ServiceFiles, now = Date.now()) {
   const keys = new Set(database.prepare<[], string>(ALL_KEYS).pluck().all());
   const isThere = {
     albums: database.prepare('SELECT 1 FROM albums WHERE id = ?'),
@@ -36,10 +37,6 @@ export async function removeUnusedFiles(database: ServiceDatabase, files: Servic
   for (const { place, kind, id } of await files.places()) {
     // Asked one by one: an album may have begun meanwhile.
     if (!isThere[kind].get(id)) await files.removePlace(place);
-    else
-      await files.removeFrom(
-        place,
-        (key, changedAt) => !keys.has(key) && changedAt < Date.now() - WAITING_MS,
-      );
+    else await files.removeFrom(place, (key, storedAt) => !keys.has(key) && storedAt < now - WAITING_MS);
   }
 }
