@@ -56,6 +56,7 @@
     ],
     'defines': [
       'NAPI_VERSION=8',
+      'PELLUX_VERSION=<!(node -p "JSON.stringify(require(\'../package.json\').version)")',
       'NODE_ADDON_API_CPP_EXCEPTIONS',
       'NODE_ADDON_API_CPP_EXCEPTIONS_ALL',
       # A worker thread can be terminated in the middle of a call.

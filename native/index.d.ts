@@ -12,6 +12,8 @@ import type { Rect } from '#shared/rect';
 /** The edit that leaves a picture as it is; a new record each time. */
 export function defaultProcessParams(): ProcessParams;
 
+/** The application's that it was built for. */
+export const version: string;
 export function hasLibRaw(): boolean;
 export function hasLensfun(): boolean;
 

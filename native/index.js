@@ -1,11 +1,16 @@
 import { createRequire } from 'node:module';
+import { isParityMode } from './parity-mode.js';
+
+if (isParityMode) process.env.PELLUX_CORE_THREADS ??= '1';
 
 const require = createRequire(import.meta.url);
 const baseline = require('./build/Release/pellux_native.node');
-// The same engine, compiled for the wider vectors of most processors.
-const engine = baseline.processorHasAvx2 ? require('./build/Release/pellux_native_avx2.node') : baseline;
+// The same engine, compiled for the wider vectors of most processors, which round a little differently.
+const engine =
+  baseline.processorHasAvx2 && !isParityMode ? require('./build/Release/pellux_native_avx2.node') : baseline;
 
 export const {
+  version,
   defaultProcessParams,
   hasLibRaw,
   hasLensfun,

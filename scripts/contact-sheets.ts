@@ -8,7 +8,6 @@ import { createLocalAdjustmentLayer } from '#shared/local-adjustment';
 import { deserializeBodyPose, deserializeFaceGeoms } from '#shared/persisted-geom';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { BODY_SLIM_DEFAULTS, FACE_RESHAPE_DEFAULTS, type ProcessParams } from '#shared/process-params';
-import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
 import type { Rect } from '#shared/rect';
 import { linearFromSrgb, srgbFromLinear } from '#shared/srgb';
 import { neededFindings } from '#shared/stages';
@@ -17,8 +16,9 @@ import { safetyProfileForAutoColorBase } from '../src/main/editor/color-grade-sa
 import { openFindings, type PhotoFindings } from '../src/main/editor/findings/photo-findings';
 import { applyEdit } from '../src/main/editor/stages/apply-edit';
 import { listBundledStyleLutPresets } from '../src/main/editor/style-lut-presets';
-import { faceMesh } from '../tests/support/face-mesh';
-import { drawPortrait } from '../tests/support/portrait';
+import { drawPeople, type DrawnPerson } from '../tests/support/drawn-people';
+import { isTwoWay } from '../tests/support/face-mesh';
+import { loadFloatRgb, pictureOf } from './picture-files';
 
 /** A folder of photographs to try the tools on; without it the chart alone is drawn. */
 const { LOOKS_PHOTOS } = process.env;
@@ -86,8 +86,6 @@ const SCENE_TOOLS: Record<string, Partial<ProcessParams>> = {
   bgReplaceOpacity: { bgReplaceColor: '#1d4f91' },
   skyReplaceStrength: { skyReplacePreset: 'sunset' },
 };
-
-const isTwoWay = (name: string) => /^(chin|foreheadH|eyeD|noseL|lipT|philtrumL|eyebrow)/.test(name);
 
 const autoColor: Sheet = {
   name: 'auto',
@@ -185,20 +183,9 @@ function chart(): Picture {
   return { rgb, width, height };
 }
 
-async function photo(path: string, longEdge: number): Promise<Picture> {
-  const { data, info } = await sharp(path)
-    .rotate()
-    .resize({ width: longEdge, height: longEdge, fit: 'inside', withoutEnlargement: true })
-    .toColourspace('srgb')
-    .removeAlpha()
-    .raw()
-    .toBuffer({ resolveWithObject: true });
-  return { rgb: Float32Array.from(data, (value) => value / 255), width: info.width, height: info.height };
-}
-
 async function photosIn(folder: string, longEdge = CELL * 1.5): Promise<Picture[]> {
   const names = (await readdir(folder)).filter((name) => /\.(jpe?g|png)$/i.test(name));
-  return Promise.all(names.sort().map((name) => photo(join(folder, name), longEdge)));
+  return Promise.all(names.sort().map((name) => loadFloatRgb(join(folder, name), longEdge)));
 }
 
 /** The largest ones of each photograph. */
@@ -243,41 +230,20 @@ async function drawnFaces(): Promise<Picture[]> {
   const grid = Buffer.from(
     `<svg width="640" height="640"><path d="${lines}" stroke="#000" stroke-opacity=".5"/></svg>`,
   );
-  // Where the drawing's face lies on the middle of the mesh.
-  const face = (x: number, y: number, tilt = 0) => faceMesh(size, { x, y, width: 300, tilt });
-  const upright = await drawPortrait({ ...size, x: 320, y: 300 })
-    .png()
-    .toBuffer();
-  const tilted = await sharp(upright).rotate(20).resize(640, 640, { fit: 'cover' }).png().toBuffer();
-  const atEdge = await drawPortrait({ ...size, x: 120, y: 300 })
-    .png()
-    .toBuffer();
-  const second = await drawPortrait({ ...size, x: 170, y: 300 })
-    .extract({ left: 0, top: 0, width: 320, height: 640 })
-    .png()
-    .toBuffer();
-  const first = await drawPortrait({ ...size, x: 470, y: 300 })
-    .png()
-    .toBuffer();
-  const couple = await sharp(first)
-    .composite([{ input: second, left: 0, top: 0 }])
-    .png()
-    .toBuffer();
-  const drawn: [Buffer, FaceGeom[]][] = [
-    [upright, [face(320, 305)]],
-    [tilted, [face(320, 305, 0.35)]],
-    [atEdge, [face(120, 305)]],
-    [couple, [face(170, 305), face(470, 305)]],
+  const groups: DrawnPerson[][] = [
+    [{ x: 320, y: 305, width: 300 }],
+    [{ x: 320, y: 305, width: 300, tilt: 0.35 }],
+    [{ x: 120, y: 305, width: 300 }],
+    [170, 470].map((x) => ({ x, y: 305, width: 300 })),
   ];
   return Promise.all(
-    drawn.map(async ([input, faces], index) => {
-      const picture = await sharp(input)
+    groups.map(async (people, index) => {
+      const { picture, faces } = drawPeople(size, people);
+      const drawn = await picture
         .composite([{ input: grid }])
-        .removeAlpha()
-        .raw()
+        .png()
         .toBuffer();
-      const rgb = Float32Array.from(picture, (value) => value / 255);
-      return { ...size, rgb, findings: facesAt(`drawn ${index}`, faces) };
+      return { ...(await loadFloatRgb(drawn, 640)), findings: facesAt(`drawn ${index}`, faces) };
     }),
   );
 }
@@ -294,7 +260,7 @@ async function meshesIn(folder: string): Promise<Picture[]> {
   for (const name of (await readdir(folder)).filter((file) => file.endsWith('.faces.json')).sort()) {
     const path = join(folder, name);
     const faces = deserializeFaceGeoms(JSON.parse(await readFile(path, 'utf8')));
-    const picture = await photo(path.replace('.faces.json', ''), 1920);
+    const picture = await loadFloatRgb(path.replace('.faces.json', ''), 1920);
     if (faces) pictures.push({ ...picture, findings: facesAt(name, faces) });
   }
   return pictures;
@@ -309,7 +275,7 @@ async function scenesIn(folder: string): Promise<Picture[]> {
       const told = await readFile(`${path}.pose.json`, 'utf8').catch(() => 'null');
       const findings = openFindings(`scene ${name}`);
       findings.tell({ pose: deserializeBodyPose(JSON.parse(told)) ?? undefined });
-      return { ...(await photo(path, 1920)), findings };
+      return { ...(await loadFloatRgb(path, 1920)), findings };
     }),
   );
 }
@@ -336,8 +302,7 @@ async function cell(
     ...{ placement, autoColor: colour, findings: findings?.known ?? {} },
     safetyProfile: safetyProfileForAutoColorBase(colour),
   });
-  const pixels = quantizeSrgbF32ToRgba8(edited.rgb, width, height);
-  const image = sharp(pixels, { raw: { width, height, channels: 4 } });
+  const image = pictureOf({ ...edited, width, height });
   if (part) image.extract({ left: part.x, top: part.y, width: part.width, height: part.height });
   else image.resize({ width: CELL });
   return image.png().toBuffer({ resolveWithObject: true });

@@ -3,13 +3,10 @@
  * scripts make. As dependencies the packages would bring three times as much, all of it into the installer. What can't
  * be had now is tried again at the next start.
  */
-import { execFile } from 'node:child_process';
 import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { promisify } from 'node:util';
 import { faultOf, putInPlace, readManifest, root } from './models/manifest.mjs';
-
-const execute = promisify(execFile);
+import { fetchNpmPackage } from './npm-package.mjs';
 
 mkdirSync(join(root, '.cache'), { recursive: true });
 const scratch = mkdtempSync(join(root, '.cache/models-'));
@@ -18,21 +15,8 @@ const scratch = mkdtempSync(join(root, '.cache/models-'));
 const packages = new Map();
 
 function fetchPackage(name) {
-  if (!packages.has(name)) packages.set(name, download(name));
+  if (!packages.has(name)) packages.set(name, fetchNpmPackage(name, scratch));
   return packages.get(name);
-}
-
-async function download(name) {
-  const folder = mkdtempSync(join(scratch, 'package-'));
-  // Without a network, the start must not wait for long.
-  const patience = ['--fetch-retries=1', '--fetch-retry-mintimeout=500', '--fetch-timeout=60000'];
-  const quiet = ['--loglevel=error', '--ignore-scripts'];
-  const { stdout } = await execute('npm', ['pack', name, ...quiet, ...patience], {
-    cwd: folder,
-    shell: process.platform === 'win32',
-  });
-  await execute('tar', ['-xzf', stdout.trim().split('\n').at(-1)], { cwd: folder });
-  return join(folder, 'package');
 }
 
 async function contentOf({ npm, made }) {

@@ -42,6 +42,8 @@ const systemPackages = [
   ['fonts-wqy-microhei', hasChineseFont],
   ['zenity', () => onPath('zenity', 'kdialog')],
   ['libnotify-bin', () => onPath('notify-send')],
+  // Packages are laid out by the tests too.
+  ['patchelf', () => onPath('patchelf')],
 ];
 
 /** One that brings all its languages. */

@@ -434,6 +434,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("readRawPreview", readRawPreview);
   add("unpackRaw", unpackRaw);
   add("developRaw", developRaw);
+  exports["version"] = PELLUX_VERSION;
 #ifdef __x86_64__
   exports["processorHasAvx2"] = bool(__builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma"));
 #endif

@@ -42,13 +42,19 @@ export function accountWork(service: Service) {
     },
 
     getUserInfo: (_, { userId }) => userRecord(userOfId.get(userId)!),
-    logout: (_, { sessionId }) => sessions.end(sessionId),
-    /** Its files first: what is left after a crash still has its account, and can be deleted again. */
+    /** What the machine was at work on is free for others. */
+    logout(_, { sessionId, deviceId }) {
+      sessions.end(sessionId);
+      database.prepare('DELETE FROM claims WHERE device_id = ?').run(deviceId);
+    },
     async cancelAccount(_, { userId }) {
-      const albumIds = database.prepare<[number], number>('SELECT id FROM albums WHERE owner_id = ?').pluck();
-      for (const albumId of albumIds.all(userId)) await files.removePlace(`albums/${albumId}`);
-      await files.removePlace(`users/${userId}`);
+      const albumIds = database
+        .prepare<[number], number>('SELECT id FROM albums WHERE owner_id = ?')
+        .pluck()
+        .all(userId);
       database.prepare('DELETE FROM users WHERE id = ?').run(userId);
+      for (const albumId of albumIds) await files.removePlace(`albums/${albumId}`);
+      await files.removePlace(`users/${userId}`);
     },
   } satisfies Partial<RequestWork>;
 }

@@ -5,8 +5,9 @@ import type {
   AlbumViewSettings,
 } from '#shared/cloud-album-types';
 import type { AlbumRow } from './album-access';
+import { createUseCheck } from './file-uses';
 import { Refusal } from './refusal';
-import { notYet, type RequestWork } from './requests';
+import type { RequestWork } from './requests';
 import type { Service } from './service';
 
 /** How the album's record calls the media of a request. */
@@ -63,18 +64,12 @@ export function albumLooksWork({ database, files, albums }: Service) {
     return { updatedAt: version + 1 };
   }
 
-  const isInUse = database.prepare<{ key: string }>(
-    `SELECT 1 FROM albums WHERE @key IN (open_screen_image, preface_image, preface_video, share_cover_image)
-     UNION ALL SELECT 1 FROM records WHERE @key IN (original_key, finished_key)
-     UNION ALL SELECT 1 FROM watermarks WHERE image_key = @key
-     UNION ALL SELECT 1 FROM stickers WHERE image_key = @key
-     UNION ALL SELECT 1 FROM decorations WHERE image_key = @key`,
-  );
+  const isInUse = createUseCheck(database);
   /** Clients write the keys: only a file of the album's own, or of its owner, may go with them. */
   async function removeUnused({ id, owner_id }: AlbumRow, keys: string[]) {
     for (const key of keys) {
       const isOwn = key.startsWith(`albums/${id}/`) || key.startsWith(`users/${owner_id}/`);
-      if (isOwn && files.pathOf(key) && !isInUse.get({ key })) await files.remove(key);
+      if (isOwn && files.pathOf(key) && !isInUse(key)) await files.remove(key);
     }
   }
 
@@ -173,12 +168,5 @@ export function albumLooksWork({ database, files, albums }: Service) {
       albums.enter(albumId, userId);
       return { presetId: 0 };
     },
-
-    listAlbumDecorations: notYet,
-    listDecorationLibrary: notYet,
-    uploadStickerToLibrary: notYet,
-    addDecorationToAlbum: notYet,
-    updateAlbumDecoration: notYet,
-    deleteAlbumDecoration: notYet,
   } satisfies Partial<RequestWork>;
 }

@@ -2,6 +2,7 @@ import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import type { CloudAlbumDetail } from '#shared/cloud-album-types';
 import { signInTo, startTestService } from '../../tests/support/album-service';
 
 const service = await startTestService();
@@ -53,6 +54,13 @@ test('an album is for its owner and those who know its code, until it is deleted
   expect(await helper.ask('joinAlbumByInviteCode', { args: { inviteCode } })).toMatchObject({ ok: true });
   expect(await helper.ask('findAlbum', { args: { albumId } })).toMatchObject({ data: { albumName: '婚礼' } });
   expect(await helper.ask('trashCloudAlbum', { args: { albumId } })).toMatchObject({ ok: false });
+  const { updatedAt: _, ...detail } = (await owner.ask('findAlbum', { args: { albumId } })).data!;
+  await owner.ask('updateAlbumDetail', {
+    args: { ...(detail as CloudAlbumDetail), albumId, hasPassword: true, password: '1234' },
+  });
+  const passwordFor = async (who: typeof owner) =>
+    (await who.ask('findAlbum', { args: { albumId } })).data?.password;
+  expect([await passwordFor(owner), await passwordFor(helper)]).toEqual(['1234', '']);
 
   expect(await owner.ask('trashCloudAlbum', { args: { albumId } })).toEqual({ ok: true });
   expect(await helper.ask('findAlbum', { args: { albumId } })).toMatchObject(closed);
@@ -99,6 +107,46 @@ test('a photo that is sent back again takes the place of its own earlier one, an
 
   const marks = { albumId, fileNames: [names[0].toLowerCase(), 'unknown.jpg'], hidden: true };
   expect(await owner.ask('batchUpdatePhotoMeta', { args: marks })).toMatchObject({ data: { updated: 1 } });
+});
+
+test('pictures are for those to whom an album of theirs is open', async () => {
+  const { albumId, invitationCode } = await newAlbum();
+  const picture = 'resources/icon.png';
+  await service.addOriginal(albumId, picture, 'a.png');
+  const { data } = await owner.upload('uploadOssFile', { file: picture });
+  const openScreenImage = data!.url!;
+  await owner.ask('updateAlbumMedia', { args: { albumId, albumName: '', openScreenImage } });
+  const { coverImage } = (await owner.ask('listAlbums', { args: { scope: 'all' } })).data!.find(
+    (album) => album.albumId === albumId,
+  )!;
+  const read = (who: typeof owner) =>
+    Promise.all(
+      [coverImage, openScreenImage, 'official/theme-classic.jpg'].map(
+        async (key) => (await who.device.readMedia({ token: who.token, key, edge: 100 })).ok,
+      ),
+    );
+  expect([await read(owner), await read(helper)]).toEqual([
+    [true, true, true],
+    [false, false, true],
+  ]);
+  await helper.ask('joinAlbumByInviteCode', { args: { inviteCode: invitationCode } });
+  expect(await read(helper)).toEqual([true, true, true]);
+  // The trash shows the cover, to the owner alone.
+  await owner.ask('trashCloudAlbum', { args: { albumId } });
+  expect([await read(owner), await read(helper)]).toEqual([
+    [true, true, true],
+    [false, false, true],
+  ]);
+});
+
+test('an album is either restored or deleted, never both', async () => {
+  const { albumId } = await newAlbum(['a.jpg', 'b.jpg', 'c.jpg']);
+  await owner.ask('trashCloudAlbum', { args: { albumId } });
+  const [, restored] = await Promise.all([
+    owner.ask('purgeDeletedAlbum', { args: { albumId } }),
+    owner.ask('restoreDeletedAlbum', { args: { albumId } }),
+  ]);
+  expect((await owner.ask('findAlbum', { args: { albumId } })).ok).toBe(restored.ok);
 });
 
 test('files go with their album and their account', async () => {

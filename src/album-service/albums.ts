@@ -1,17 +1,15 @@
-import { randomInt } from 'node:crypto';
 import type { ServiceAlbum } from '#shared/album-service-wire';
 import type { NewCloudAlbum } from '#shared/cloud-album-types';
 import type { CloudAlbumSummary, DeletedCloudAlbum } from '#shared/cloud-link-types';
 import type { AlbumRow } from './album-access';
 import { WAITS_FOR_DEVICE } from './originals';
+import { readableCode } from './readable-code';
 import { Refusal } from './refusal';
 import type { RequestWork } from './requests';
 import type { Service } from './service';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 const RETAIN_DAYS = 30;
-/** Without those that are easily mistaken for one another. */
-const CODE_LETTERS = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
 
 /** What the page can show of a photo: RAW files have no picture for it. */
 const SHOWN = (key: string) => `substr(${key}, -4) IN ('.jpg', 'jpeg', '.png', 'webp')`;
@@ -47,7 +45,8 @@ export function albumWork(service: Service) {
       albumId: album.id,
       albumName: album.name,
       coverImage: album.cover,
-      pendingCount: album.waiting,
+      // Nobody downloads them to retouch them by hand.
+      pendingCount: album.manual_retouch ? album.waiting : 0,
       photoCount: album.photos,
       enableManualRetouch: album.manual_retouch === 1,
       enableAiRetouch: album.ai_retouch === 1,
@@ -61,10 +60,10 @@ export function albumWork(service: Service) {
     `SELECT id, name, ${COVER} AS cover, deleted_at FROM albums
      WHERE owner_id = ? AND deleted_at IS NOT NULL ORDER BY deleted_at DESC`,
   );
-  /** Its files first: what is left after a crash is still in the trash, and can be deleted again. */
+  /** Its record first: nobody can restore it while its files go. */
   async function purge(albumId: number) {
-    await files.removePlace(`albums/${albumId}`);
     database.prepare('DELETE FROM albums WHERE id = ?').run(albumId);
+    await files.removePlace(`albums/${albumId}`);
   }
   async function purgeExpired() {
     const expired = database
@@ -73,7 +72,7 @@ export function albumWork(service: Service) {
       .all(now() - RETAIN_DAYS * DAY_MS);
     for (const albumId of expired) await purge(albumId);
   }
-  purgeExpired().catch((error) => console.error('[album-service] old albums stay:', error));
+  service.beside(purgeExpired);
 
   function ownInTrash(albumId: number, userId: number) {
     const isThere = database
@@ -89,7 +88,7 @@ export function albumWork(service: Service) {
         .filter((album) => scope === 'all' || album.manual_retouch === 1)
         .map(summaryOf(userId)),
 
-    findAlbum: ({ albumId }, { userId }) => detailOf(albums.enter(albumId, userId)),
+    findAlbum: ({ albumId }, { userId }) => detailOf(albums.enter(albumId, userId), userId),
 
     createAlbum(album, { userId, deviceId }) {
       const albumId = addAlbum(service, userId, album);
@@ -134,7 +133,7 @@ export function albumWork(service: Service) {
   } satisfies Partial<RequestWork>;
 }
 
-const detailOf = (album: AlbumRow): ServiceAlbum => ({
+const detailOf = (album: AlbumRow, userId: number): ServiceAlbum => ({
   ID: album.id,
   userId: album.owner_id,
   albumName: album.name,
@@ -144,7 +143,8 @@ const detailOf = (album: AlbumRow): ServiceAlbum => ({
   albumAddress: album.address,
   description: album.description,
   hasPassword: album.has_password === 1,
-  password: album.password,
+  // For whoever can change it.
+  password: album.owner_id === userId ? album.password : '',
   enableManualRetouch: album.manual_retouch === 1,
   enableAiRetouch: album.ai_retouch === 1,
   albumThemeId: album.theme_id,
@@ -165,7 +165,7 @@ export function addAlbum({ database, now }: Service, ownerId: number, album: New
   if (!name) throw new Refusal('请填写相册名称');
   const isTaken = database.prepare('SELECT 1 FROM albums WHERE invitation_code = ?');
   let code: string;
-  do code = Array.from({ length: 8 }, () => CODE_LETTERS[randomInt(CODE_LETTERS.length)]).join('');
+  do code = readableCode(8);
   while (isTaken.get(code));
   return database.transaction(() => {
     const { lastInsertRowid } = database

@@ -9,8 +9,8 @@ const MAX_VIDEO_BYTES = 150 * 1024 * 1024;
 /** Pictures and videos that an album shows beside its photos. */
 export function mediaWork({ files, albums }: Service) {
   return {
-    async downloadMedia({ key, edge }) {
-      const path = files.pathOf(String(key));
+    async downloadMedia({ key, edge }, { userId }) {
+      const path = albums.mayRead(String(key), userId) ? files.pathOf(String(key)) : null;
       const size = Math.min(Math.max(Number(edge) || MAX_EDGE, 16), MAX_EDGE);
       // Large, and not needed for the start.
       const { default: sharp } = await import('sharp');

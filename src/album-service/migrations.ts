@@ -204,4 +204,8 @@ export const migrations = [
      status TEXT NOT NULL DEFAULT 'waiting' CHECK (status IN ('waiting', 'done', 'failed')),
      PRIMARY KEY (pack_id, file_name)
    ) STRICT, WITHOUT ROWID;`,
+
+  `-- The stickers as they were when the pack began, as JSON.
+   ALTER TABLE packs ADD COLUMN decorations TEXT NOT NULL DEFAULT '[]';
+   ALTER TABLE pack_files ADD COLUMN file_key TEXT;`,
 ];

@@ -38,6 +38,52 @@ export function page(title: string, content: ReturnType<typeof html>) {
             margin: 0 0 12px;
             font-size: 20px;
           }
+          main:has(.photos) {
+            align-self: start;
+            width: min(1080px, 100vw);
+          }
+          .photos {
+            display: grid;
+            grid-template-columns: repeat(auto-fill, minmax(150px, 1fr));
+            gap: 8px;
+            margin-top: 24px;
+          }
+          .photos a {
+            aspect-ratio: 1;
+            overflow: hidden;
+            border-radius: 6px;
+            background: #eceef1;
+          }
+          .photos img {
+            width: 100%;
+            height: 100%;
+            object-fit: cover;
+          }
+          .photo img {
+            display: block;
+            max-width: 100%;
+            max-height: calc(100vh - 190px);
+            margin: 0 auto 16px;
+          }
+          nav {
+            display: flex;
+            flex-wrap: wrap;
+            gap: 8px 20px;
+          }
+          a {
+            color: #1f6feb;
+            text-decoration: none;
+          }
+          a:hover {
+            text-decoration: underline;
+          }
+          input {
+            height: 40px;
+            padding: 0 12px;
+            border: 1px solid #d5d8dd;
+            border-radius: 8px;
+            font: inherit;
+          }
           ul {
             margin: 0;
             padding-left: 20px;

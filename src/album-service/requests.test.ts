@@ -6,7 +6,7 @@ import type { AlbumService } from '../main/net/album-service';
 const service = await startTestService();
 afterAll(service.close);
 
-test('each request of the table finds its own answer, and one that nobody answers yet is refused', async () => {
+test('each request of the table finds its own answer', async () => {
   const studio = service.device('studio');
   const phone = '13800138000';
   await studio.ask('sendCode', { args: { phone } });
@@ -24,5 +24,4 @@ test('each request of the table finds its own answer, and one that nobody answer
     expect((await ask(name, { token, args })).message, name).not.toBe('请求的内容不存在');
     if (!isOpen) expect(await ask(name, { args }), name).toMatchObject({ unauthorized: true });
   }
-  expect(await studio.ask('createPackTask', { token, args: { albumId: 1 } })).toEqual({ ok: false });
 });

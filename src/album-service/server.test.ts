@@ -24,9 +24,10 @@ test('the address and the certificate stay through restarts; a port that is take
   stranger.close();
 });
 
-test('an unreadable database is set aside, and the service starts with a new one', async () => {
+test('an unreadable database is set aside with its files, and the service starts with a new one', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   writeFileSync(join(folder, 'service.sqlite'), 'not a database'.repeat(1000));
   await (await start()).close();
-  expect(readdirSync(folder).filter((name) => name.includes('unreadable'))).toHaveLength(1);
+  const aside = readdirSync(folder).filter((name) => name.includes('unreadable'));
+  expect(aside.map((name) => name.split('.')[0]).sort()).toEqual(['files', 'service']);
 });

@@ -12,14 +12,17 @@ import { albumLooksWork } from './album-looks';
 import { albumWork } from './albums';
 import { categoryWork } from './categories';
 import { ownCertificate } from './certificate';
+import { claimWork } from './claims';
 import { clientWork } from './client';
 import { cloudDriveWork } from './cloud-drive';
 import { openDatabase, readSetting, writeSetting } from './database';
-import { deliveryWork } from './delivery';
+import { decorationWork } from './decorations';
+import { removeUnusedFiles } from './file-uses';
 import { openFiles } from './files';
 import { mediaWork } from './media';
 import { memberWork } from './members';
 import { addOriginal, originalWork } from './originals';
+import { packingWork } from './packing';
 import { Refusal } from './refusal';
 import { serveRequests, uploadPaths } from './requests';
 import type { Service, ServiceSwitches } from './service';
@@ -71,14 +74,27 @@ export async function startAlbumService(options: ServiceOptions): Promise<Runnin
     return c.json({ code: 500, msg: '服务暂时不可用，请稍后再试' } satisfies Envelope, 500);
   });
 
+  const files = await openFiles(join(folder, 'files'), pictures);
+
+  const closing = new AbortController();
+  const besides = new Set<Promise<void>>();
+  function beside(work: (signal: AbortSignal) => Promise<void>) {
+    const running = work(closing.signal)
+      .catch((error) => console.error('[album-service] work beside the requests failed:', error))
+      .finally(() => besides.delete(running));
+    besides.add(running);
+  }
+  beside(() => removeUnusedFiles(database, files));
+
   const service: Service = {
     app: app as unknown as Hono,
     database,
-    files: await openFiles(join(folder, 'files'), pictures),
+    files,
     sessions: createSessions(database, now),
     albums: createAlbumAccess(database),
     switches,
     ...(hasExample && { examplePictures: pictures }),
+    beside,
     now,
     ticks: options.now ?? (() => performance.now()),
     address: () => address,
@@ -93,9 +109,11 @@ export async function startAlbumService(options: ServiceOptions): Promise<Runnin
     ...mediaWork(service),
     ...albumLooksWork(service),
     ...watermarkWork(service),
+    ...decorationWork(service),
     ...categoryWork(service),
     ...memberWork(service),
-    ...deliveryWork,
+    ...claimWork(service),
+    ...packingWork(service),
   });
 
   async function listen(port: number) {
@@ -125,7 +143,8 @@ export async function startAlbumService(options: ServiceOptions): Promise<Runnin
     async close() {
       const closed = new Promise<void>((resolve) => server.close(() => resolve()));
       if ('closeAllConnections' in server) server.closeAllConnections();
-      await closed;
+      closing.abort();
+      await Promise.all([closed, ...besides]);
       database.close();
     },
   };

@@ -33,6 +33,8 @@ export interface Service {
   switches: ServiceSwitches;
   /** New accounts begin with an album of these. */
   examplePictures?: string;
+  /** Work that no request waits for. It ends at the signal, when the service closes. */
+  beside(work: (signal: AbortSignal) => Promise<void>): void;
   now(): number;
   /** Milliseconds that go on evenly, whatever becomes of the system's clock. */
   ticks(): number;

@@ -8,7 +8,7 @@ import { Refusal } from './refusal';
 import type { ServiceSwitches } from './service';
 
 /** Smaller ones keep the process busy with their own handling. */
-const BLOCK_BYTES = 1024 * 1024;
+export const BLOCK_BYTES = 1024 * 1024;
 
 /**
  * The fields of a form, and the file after them, which is still on its way. It fails when the connection ends

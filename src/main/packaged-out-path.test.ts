@@ -1,5 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import {
+  isPackaged,
+  resolveInstallationResources,
   resolvePackagedMainSibling,
   resolvePackagedPreload,
   resolvePackagedRenderer,
@@ -32,5 +34,14 @@ describe('paths of the built application', () => {
       String.raw`C:\Apps\Tavio\resources\application.pack.unpacked\out\x.js`,
     );
     expect(unpackedPath('/home/me/tavio/out/x.js')).toBe('/home/me/tavio/out/x.js');
+  });
+
+  test.each([
+    [`${windows}\\main\\chunks`, true, String.raw`C:\Apps\Tavio\resources`],
+    ['/opt/Tavio/resources/application.pack.unpacked/out/main', true, '/opt/Tavio/resources'],
+    ['/home/me/tavio/out/main/chunks', false, '/home/me/tavio/resources'],
+  ])('%s is in a package: %s', (folder, expected, resources) => {
+    expect(isPackaged(folder)).toBe(expected);
+    expect(resolveInstallationResources(folder)).toBe(resources);
   });
 });

@@ -3,9 +3,11 @@
  * `chunks`. Paths of either kind are understood on any system.
  */
 
-/** In a package the application lies in this archive; what must be a real file lies in its companion. */
+/** In a package the application lies in one of these: an archive, or plain files, which Node needs. */
 const ARCHIVE = 'application.pack';
 const COMPANION = `${ARCHIVE}.unpacked`;
+
+const isPackage = (name: string) => name === ARCHIVE || name === COMPANION;
 
 function splitPath(path: string) {
   const separator = path.includes('\\') ? '\\' : '/';
@@ -32,17 +34,17 @@ export const resolvePackagedAlbumService = (moduleFolder: string) =>
   unpackedPath(fromMainFolder(moduleFolder, 1, 'album-service', 'index.js'));
 
 /** Whether the application runs from an installed package. */
-export const isPackaged = (moduleFolder: string) => splitPath(moduleFolder).names.includes(ARCHIVE);
+export const isPackaged = (moduleFolder: string) => splitPath(moduleFolder).names.some(isPackage);
 
 /** The application's `resources`: models, looks, the vision runtime. */
 export const resolveApplicationResources = (moduleFolder: string) =>
   unpackedPath(fromMainFolder(moduleFolder, 2, 'resources'));
 
-/** Beside the archive: what a package's installer adds. Without a package, the application's `resources`. */
+/** Beside the application: what a package's installer adds. Without a package, the application's `resources`. */
 export function resolveInstallationResources(moduleFolder: string): string {
   const { names, separator } = splitPath(moduleFolder);
-  const archive = names.indexOf(ARCHIVE);
-  return archive < 0 ? resolveApplicationResources(moduleFolder) : names.slice(0, archive).join(separator);
+  const inside = names.findIndex(isPackage);
+  return inside < 0 ? resolveApplicationResources(moduleFolder) : names.slice(0, inside).join(separator);
 }
 
 /** Plain child processes and the system's library loader can't open files inside the archive. */

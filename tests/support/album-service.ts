@@ -3,7 +3,7 @@ import { request as httpsRequest, type RequestOptions as HttpsOptions } from 'no
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { text } from 'node:stream/consumers';
+import { buffer } from 'node:stream/consumers';
 import type { JsonRequestName } from '#shared/album-service-requests';
 import { startAlbumService, type RunningService } from '../../src/album-service/server';
 import {
@@ -29,6 +29,8 @@ export interface TestService extends RunningService {
   env: Record<string, string>;
   /** The application on a machine of its own. */
   device(id: string): AlbumService;
+  /** Ends it, and starts it on the same folder. */
+  restart(): Promise<void>;
 }
 
 /** The real album service in the test's own process, to be turned by its switches. */
@@ -36,18 +38,25 @@ export async function startTestService(): Promise<TestService> {
   const folder = await mkdtemp(join(tmpdir(), 'pellux-service-'));
   const clock = { now: Date.now() };
   const messages: TestService['messages'] = [];
-  const service = await startAlbumService({
-    folder,
-    pictures: 'resources/album',
-    now: () => clock.now,
-    sendTextMessage: (phone, text) => messages.push({ phone, text }),
-  });
+  const switches = {};
+  const start = () =>
+    startAlbumService({
+      folder,
+      pictures: 'resources/album',
+      now: () => clock.now,
+      sendTextMessage: (phone, text) => messages.push({ phone, text }),
+      switches,
+    });
+  let service = await start();
   const { address, certificate } = service;
   const host: ServiceHost = { address, certificate, pins: [spkiPinFromPem(certificate)!] };
   const authority = join(folder, 'authority.pem');
   await writeFile(authority, certificate);
   return {
-    ...service,
+    address,
+    certificate,
+    switches,
+    addOriginal: (...photo) => service.addOriginal(...photo),
     folder,
     env: {
       PELLUX_SERVICE_URL: address,
@@ -59,6 +68,10 @@ export async function startTestService(): Promise<TestService> {
     lastCode: () => messages.at(-1)!.text.match(/\d{6}/)![0],
     host,
     device: (id) => createAlbumService({ hosts: async () => [host], deviceId: async () => id }),
+    async restart() {
+      await service.close();
+      service = await start();
+    },
     async close() {
       await service.close();
       await rm(folder, { recursive: true });
@@ -88,6 +101,17 @@ export async function signInTo(service: TestService, deviceId: string, phone: st
   };
 }
 
+/** Answers the number of the first one's new album, to which the others belong as well. */
+export async function shareAlbum(owner: SignedIn, ...others: SignedIn[]): Promise<number> {
+  const times = { activityStartTime: '2026-05-01T10:00:00Z', activityEndTime: '2026-05-02T10:00:00Z' };
+  const { data } = await owner.ask('createAlbum', {
+    args: { albumName: '婚礼', ...times, enableManualRetouch: true, enableAiRetouch: false },
+  });
+  const { albumId, invitationCode: inviteCode } = data!;
+  for (const other of others) await other.ask('joinAlbumByInviteCode', { args: { inviteCode } });
+  return albumId;
+}
+
 /** As the user who agrees on the drive's page. */
 export async function grantOnPage({ address, certificate }: ServiceHost, request: string): Promise<boolean> {
   const form = new URLSearchParams({ request, decision: 'grant' }).toString();
@@ -98,8 +122,11 @@ export async function grantOnPage({ address, certificate }: ServiceHost, request
   return answer.headers.location?.startsWith('/pan/finished') ?? false;
 }
 
-export async function readPage({ certificate }: ServiceHost, address: string): Promise<string> {
-  return text(await visit(new URL(address), { ca: certificate }));
+export async function readPage(host: ServiceHost, address: string): Promise<string> {
+  return (await readBytes(host, address)).toString();
+}
+export async function readBytes({ certificate }: ServiceHost, address: string): Promise<Buffer> {
+  return buffer(await visit(new URL(address), { ca: certificate }));
 }
 
 function visit(address: URL, options: HttpsOptions, body?: string): Promise<IncomingMessage> {

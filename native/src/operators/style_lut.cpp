@@ -30,7 +30,8 @@ Operator styleLut(const GradeSetup& setup) {
   const int green = look.size, blue = look.size * look.size, diagonal = 1 + green + blue;
   const float last = float(look.size - 1);
   const float* table = look.table;
-  const bool grey = hasOnlyGreys(look);
+  // As a number: a choice would keep the loop from its vectors.
+  const float grey = hasOnlyGreys(look) ? 1 : 0;
   return {[=](Strip& strip) {
     float strength[Strip::capacity];
     std::fill_n(strength, strip.count, look.strength);
@@ -61,8 +62,8 @@ Operator styleLut(const GradeSetup& setup) {
                               share2 * table[node2 + channel] + least * table[node3 + channel]);
       };
       const float light = luminance(strip.r[i], strip.g[i], strip.b[i]);
-      const float fromR = grey ? light : strip.r[i], fromG = grey ? light : strip.g[i],
-                  fromB = grey ? light : strip.b[i];
+      const float fromR = strip.r[i] + grey * (light - strip.r[i]), fromG = strip.g[i] + grey * (light - strip.g[i]),
+                  fromB = strip.b[i] + grey * (light - strip.b[i]);
       strip.r[i] = fromR + strength[i] * (styled(0) - fromR);
       strip.g[i] = fromG + strength[i] * (styled(1) - fromG);
       strip.b[i] = fromB + strength[i] * (styled(2) - fromB);

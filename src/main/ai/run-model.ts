@@ -1,5 +1,6 @@
 import { availableParallelism } from 'node:os';
 import type { InferenceSession } from 'onnxruntime-node';
+import { isParityMode } from '#parity-mode';
 import { getOrt } from '../editor/onnx-runtime-loader';
 import { modelMissing } from './model-files';
 
@@ -69,7 +70,12 @@ async function withModel<T>(
 function load(path: string, options?: ModelOptions): Loaded {
   const usual = { intraOpNumThreads: THREADS, interOpNumThreads: 1, logSeverityLevel: 3 } as const;
   const session = getOrt()
-    .InferenceSession.create(path, { ...usual, ...options })
+    .InferenceSession.create(path, {
+      ...{ ...usual, ...options },
+      // Its threads sleep while they wait for each other: spinning, they would take half the processor from the photo.
+      extra: { session: { intra_op: { allow_spinning: '0' } }, ...options?.extra },
+      ...(isParityMode && { executionProviders: ['cpu'] }),
+    })
     .catch((error: unknown) => {
       // It may be there the next time.
       loaded.delete(path);

@@ -175,8 +175,8 @@ export function createOriginals({ service, session, push, transfers }: Originals
   };
 }
 
-/** Of originals that wait no longer, since another machine has sent them back finished. */
-async function removePartials(folder: string, waiting: readonly PendingOriginal[]) {
+/** Of originals that wait no longer: another machine has sent them back finished, or the album was unbound. */
+export async function removePartials(folder: string, waiting: readonly PendingOriginal[] = []) {
   const kept = new Set(waiting.map(partialName));
   for (const name of await readdir(folder).catch(() => [])) {
     if (isPartial.test(name) && !kept.has(name)) await rm(join(folder, name), { force: true });

@@ -123,6 +123,13 @@ test('a download that breaks off goes on after a restart, and keeps what is here
     expect(before.rows.get(name)).toMatchObject({ status: 'failed', error: '传输中断，稍后自动重试' }),
   );
   expect(await photosIn(originalsDir!)).toEqual([]);
+  // Unbound, the album leaves nothing of it behind.
+  before.link.unbindAlbum();
+  await vi.waitFor(async () => expect(await readdir(originalsDir!)).toEqual([]));
+  before.rows.clear();
+  await before.link.bindAlbum(album);
+  await before.link.setEnabled(true);
+  await vi.waitFor(() => expect(before.statusOf(name)).toBe('failed'));
   await before.link.close();
 
   // The rest alone is not cut.

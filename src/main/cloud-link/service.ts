@@ -14,7 +14,7 @@ import type { HeldSession } from '../auth/held-session';
 import type { AlbumService, ServiceAnswer } from '../net/album-service';
 import { createAlbumFolders, retouchedFolder } from './album-folder';
 import { NO_CONNECTION, transferFailureText } from './failure-text';
-import { createOriginals, type PassEnd } from './originals';
+import { createOriginals, removePartials, type PassEnd } from './originals';
 import { openStoredLink } from './stored-link';
 import { createTransferList, isUnfinished } from './transfer-list';
 import { createUploads } from './uploads';
@@ -205,8 +205,16 @@ export function createLinkService({ service, session, push, file, pictures }: Li
 
   /** Of the album that was bound before, only the uploads go on. */
   function forgetAlbum() {
+    const folder = link()?.binding.downloadDir;
     void leave();
     endWork();
+    if (folder) {
+      const end = Promise.resolve(pass?.end)
+        .then(() => removePartials(folder))
+        .catch((error) => console.error('[cloud-link] half a download stays:', error));
+      // The next one may begin in the same folder, and waits for it.
+      pass = { end: end.then(() => null), signal: AbortSignal.abort() };
+    }
     news = NO_NEWS;
     transfers.keep(({ kind }) => kind === 'upload');
   }

@@ -66,6 +66,8 @@ const MESH_SIZE = 468;
 
 /** A face that stands upright about the middle between its cheeks, as wide as it always is. */
 interface UprightFace extends SceneFace {
+  /** Among the photo's faces. */
+  index: number;
   lx: Float32Array;
   ly: Float32Array;
   /** From the photo's units. */
@@ -73,13 +75,31 @@ interface UprightFace extends SceneFace {
   sliders: FaceReshapeProcessParams | null;
 }
 
+/** One face's warp, and for whoever judges it what it was made of: lengths in units of the upright face. */
+export interface FacePlan extends FaceWarpParts {
+  face: UprightFace;
+  field: WarpField;
+  /** What was left of the whole warp so that no place folds. */
+  finalScale: number;
+}
+
 /** How the photo is bent to give its faces another shape. */
-export function planFaceReshape({ faces, photo, params, grid, options }: PlanRequest): WarpField[] {
+export const planFaceReshape = (request: PlanRequest): WarpField[] =>
+  planFaces(request).map(({ field }) => field);
+
+export function planFaces({ faces, photo, params, grid, options }: PlanRequest): FacePlan[] {
   const all = faces
     .map((face, index): UprightFace | null => {
       const isChosen = !options.faceIndices || options.faceIndices.includes(index);
       const sliders = options.paramsByFaceIndex?.[index] ?? params;
-      return standUpright(face, photo, isChosen && !isFaceReshapeIdentity(sliders) ? sliders : null);
+      const upright = standUpright(face, photo);
+      return (
+        upright && {
+          ...upright,
+          index,
+          sliders: isChosen && !isFaceReshapeIdentity(sliders) ? sliders : null,
+        }
+      );
     })
     .filter((face) => face !== null);
   const warped = all.filter(({ sliders }) => sliders);
@@ -104,17 +124,14 @@ export function planFaceReshape({ faces, photo, params, grid, options }: PlanReq
     scaleGrid(warp.map, (at) => warp.support[at] * own[at]);
     const map = refineGrid(warp.map);
     keepWithinPhoto(map, face, photo);
-    clampGridJacobian(map, calibration.repairsLocally);
+    const finalScale = clampGridJacobian(map, calibration.repairsLocally);
     const field = fieldOf(map, face, photo);
-    return [isLayer ? { ...field, blend: blendOf(warp, own) } : field];
+    if (isLayer) field.blend = blendOf(warp, own);
+    return { ...warp.parts, face, field, finalScale };
   });
 }
 
-function standUpright(
-  face: FaceGeom,
-  photo: Size,
-  sliders: FaceReshapeProcessParams | null,
-): UprightFace | null {
+function standUpright(face: FaceGeom, photo: Size): Omit<UprightFace, 'index' | 'sliders'> | null {
   const count = faceLandmarkCount(face);
   if (count < MESH_SIZE) return null;
   const lx = Float64Array.from({ length: count }, (_, i) => faceLandmarkX(face, i) * photo.width);
@@ -137,7 +154,6 @@ function standUpright(
     width,
     yawProxy,
     toFace,
-    sliders,
     lx: Float32Array.from(upright, (point) => point.x),
     ly: Float32Array.from(upright, (point) => point.y),
   };
@@ -157,10 +173,23 @@ const SMOOTHING = 0.01 * FACE_UNITS;
  */
 const LEAST_VERTICES = 72;
 
+interface FaceWarpParts {
+  kernel: FaceReshapeKernelId;
+  softRadius: number;
+  /** How far the farthest landmark was to move before the guard. */
+  demand: number;
+  /** How far each landmark is to move. */
+  shift: LandmarkShift;
+  handles: FollowHandles;
+  /** The last handles are pins along its border. */
+  region: Rect;
+}
+
 interface FaceWarp {
   map: WarpGrid;
   /** How much of it each vertex takes. */
   support: Float32Array;
+  parts: FaceWarpParts;
 }
 
 /** What the sliders alone make of the face and its surroundings. */
@@ -172,7 +201,7 @@ function warpOf(
   options: FaceReshapeOptions,
 ): FaceWarp | null {
   const shift = guidedLandmarkShift(lx, ly, sliders, calibration);
-  guardLandmarkDisplacements(shift, FACE_UNITS);
+  const demand = guardLandmarkDisplacements(shift, FACE_UNITS);
   const contourTravel = maxDisplacementPx(shift, FACE_OVAL);
   const scale = calibration.mlsIntentScale;
   const [dx, dy] = [shift.dx.map((value) => value * scale), shift.dy.map((value) => value * scale)];
@@ -205,7 +234,8 @@ function warpOf(
   ]);
 
   const softRadius = calibration.softRadius(FACE_UNITS, contourTravel, options.softRadiusScale ?? 1);
-  const sample = sampler(kernelOf(options.reshapeKernel, sliders), handles, softRadius);
+  const kernel = kernelOf(options.reshapeKernel, sliders);
+  const sample = sampler(kernel, handles, softRadius);
 
   const supportAt = supportOf(
     [contourOf({ lx, ly }), contourOf({ lx, ly }, { dx, dy })],
@@ -225,7 +255,7 @@ function warpOf(
     map.dy[at] = fromY - y;
   });
   smoothWarpDisplacementGrid(map, SMOOTHING);
-  return { map, support };
+  return { map, support, parts: { kernel, softRadius, demand, shift: { dx, dy }, handles, region } };
 }
 
 /** How much of the warp a place takes, by the contours before and after it and by how far they were meant to move. */
@@ -268,11 +298,12 @@ function regionOf(lx: Float32Array, ly: Float32Array, follow: (FollowHandles | n
   return { x: minX, y: minY, width: maxX - minX, height: maxY - minY };
 }
 
-const BORDER_PINS = 12;
+const PINS_PER_SIDE = 12;
+export const BORDER_PINS = 4 * PINS_PER_SIDE;
 
 /** Pins along the region's border. */
 function borderOf({ x, y, width, height }: Rect): Handle[] {
-  return Array.from({ length: BORDER_PINS }, (_, i) => i / BORDER_PINS).flatMap((t): Handle[] => [
+  return Array.from({ length: PINS_PER_SIDE }, (_, i) => i / PINS_PER_SIDE).flatMap((t): Handle[] => [
     [x + t * width, y, 0, 0],
     [x + width, y + t * height, 0, 0],
     [x + width - t * width, y + height, 0, 0],

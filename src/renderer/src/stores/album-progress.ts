@@ -1,4 +1,4 @@
-import { computed, type ComputedRef } from 'vue';
+import { computed, watch, type ComputedRef } from 'vue';
 import { photoNameKey } from '#shared/album-photo-names';
 import type { AlbumProgress, CloudPhotoState } from '#shared/cloud-link-types';
 import type { LibraryPhoto } from '#shared/library-types';
@@ -57,9 +57,16 @@ export function useAlbumProgress(): ComputedRef<AlbumProgress> {
   const cloudLink = useCloudLinkStore();
   const states = useCloudPhotoStates();
 
+  const openAlbumId = computed(() => {
+    const project = workspace.activeProject;
+    return project?.kind === 'cloud' ? project.cloudAlbumId : undefined;
+  });
+  // Without the marks, nothing tells of photos that aren't in the project.
+  watch(openAlbumId, (id) => id && void cloudLink.loadPhotoMeta(id), { immediate: true });
+
   return computed(() => {
     const project = workspace.activeProject;
-    const albumId = project?.kind === 'cloud' ? project.cloudAlbumId : undefined;
+    const albumId = openAlbumId.value;
     const isManual = project?.kind === 'cloud' && project.enableManualRetouch !== false;
     const boundHere = albumId !== undefined && cloudLink.binding?.albumId === albumId;
     const meta = albumId === undefined ? new Map() : cloudLink.photoMetaMap(albumId);

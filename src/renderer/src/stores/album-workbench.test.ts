@@ -6,6 +6,7 @@ import type { AlbumDetailUpdate, AlbumViewSettings, CloudAlbumDetail } from '#sh
 import { toasts } from '../lib/toast';
 import { toDatetimeLocalValue, useAlbumWorkbenchStore } from './album-workbench';
 import { useAuthStore } from './auth';
+import { useCloudLinkStore } from './cloud-link';
 
 vi.stubGlobal('localStorage', { getItem: () => null, setItem() {}, removeItem() {} });
 
@@ -27,15 +28,24 @@ const ALBUM = {
 const SETTINGS = { id: 0, displayEnabled: true, manualViewCount: 0, autoIncreaseEnabled: false };
 const browse = { ...SETTINGS, increaseHours: 0, hourlyIncreaseRate: 0, estimatedIncrease: 0 };
 
+const PRESETS = [
+  { id: 7, styleName: '清透' },
+  { id: 8, styleName: '胶片', type: '官方' },
+];
+
 let sent: AlbumDetailUpdate[];
 let answers: (() => unknown)[];
 let viewSettings: (albumId: number) => { ok: boolean; data?: AlbumViewSettings };
+let boundPreset: number;
+let bindAnswer: { ok: boolean; message?: string };
 
 beforeEach(async () => {
   vi.useFakeTimers();
   sent = [];
   answers = [];
   viewSettings = (albumId) => ({ ok: true, data: { ...browse, albumId } });
+  boundPreset = 0;
+  bindAnswer = { ok: true };
   const registry = createBridgeRegistry();
   registry.serve({
     'cloudLink:setToken': () => {},
@@ -48,6 +58,14 @@ beforeEach(async () => {
       };
     },
     'cloudLink:updateAlbumViewSettings': ({ token: _, ...settings }) => ({ ok: true, data: settings }),
+    'cloudLink:updateAlbumMedia': () => ({ ok: true, data: { updatedAt: 2 } }),
+    'cloudLink:updateAlbumRetouch': () => ({ ok: true, data: { updatedAt: 2 } }),
+    'cloudLink:listBeautifyPresets': () => ({ ok: true, data: PRESETS }),
+    'cloudLink:getAlbumBeautifyRecord': () => ({ ok: true, data: { presetId: boundPreset } }),
+    'cloudLink:bindBeautifyPreset': ({ presetId }) => {
+      if (bindAnswer.ok) boundPreset = presetId;
+      return bindAnswer;
+    },
   });
   vi.stubGlobal('api', createLocalApi(registry));
   setActivePinia(createPinia());
@@ -111,6 +129,29 @@ test('who leaves hears of what was refused, and the next album doesn’t', async
   await workbench.load(++lastId);
   expect(toasts.map(({ text }) => text)).toEqual(['「婚礼」的修改未保存：没有权限']);
   expect([workbench.saveStatus, workbench.draft.description]).toEqual(['clean', '']);
+});
+
+test('an upload that ends after its panel was left is shown, on its own album alone', async () => {
+  const workbench = await opened();
+  const { changeAlbumMedia } = useCloudLinkStore();
+  const write = (albumId: number, openScreenImage: string) =>
+    changeAlbumMedia({ albumId, albumName: '' }, {}, { openScreenImage });
+  await write(lastId, 'new.jpg');
+  await write(lastId + 1, 'other.jpg');
+  expect(workbench.mediaSlots).toMatchObject({ openScreenImage: 'new.jpg', updatedAt: 2 });
+});
+
+test('AI retouching comes with the album’s preset, or the first; a refused preset leaves the mode', async () => {
+  const workbench = await opened();
+  expect(await workbench.applyRetouchMode('ai')).toMatchObject({ ok: true });
+  expect([boundPreset, workbench.selectedPresetId]).toEqual([7, 7]);
+  workbench.selectedPresetId = 8;
+  bindAnswer = { ok: false, message: '该预设已下架' };
+  expect(await workbench.applyRetouchMode('ai')).toMatchObject(bindAnswer);
+  expect([boundPreset, workbench.retouchMode, workbench.detail!.updatedAt]).toEqual([7, 'ai', 2]);
+  boundPreset = 8;
+  await workbench.loadPresets();
+  expect(workbench.selectedPresetId).toBe(8);
 });
 
 test('times are shown to the minute, and texts that are none as far as they go', () => {

@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia';
-import { computed, ref, shallowRef } from 'vue';
+import { computed, ref, shallowRef, watch } from 'vue';
 import type {
   AlbumDetailUpdate,
   AlbumRetouchMode,
@@ -10,6 +10,7 @@ import type {
 import { failureText } from '../lib/failure-text';
 import { showToast } from '../lib/toast';
 import { albumMediaDetailToSlots, emptyAlbumMediaSlots } from '../utils/album-media';
+import { clockTimeOf, ymdOf } from '../utils/calendar';
 import type { LoadStatus } from './auth';
 import { useCloudLinkStore } from './cloud-link';
 import { useWorkspaceStore } from './workspace';
@@ -36,6 +37,7 @@ export type AlbumSection =
   | 'media'
   | 'theme'
   | 'watermark'
+  | 'decoration'
   | 'retouch'
   | 'category'
   | 'members'
@@ -60,14 +62,11 @@ const EMPTY_BROWSE: AlbumBrowseDraft = {
   estimatedIncrease: 0,
 };
 
-const twoDigits = (number: number) => String(number).padStart(2, '0');
-
 export function toDatetimeLocalValue(text: string): string {
   const written = text.trim();
   const time = new Date(written);
   if (!written || Number.isNaN(time.getTime())) return written.slice(0, 16);
-  const day = [time.getFullYear(), twoDigits(time.getMonth() + 1), twoDigits(time.getDate())].join('-');
-  return `${day}T${twoDigits(time.getHours())}:${twoDigits(time.getMinutes())}`;
+  return `${ymdOf(time)}T${clockTimeOf(time)}`;
 }
 
 export function fromDatetimeLocalValue(text: string): string {
@@ -148,13 +147,15 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
     if (saveStatus.value === 'error') return saveMessage.value || '保存失败，重试';
     if (saveStatus.value === 'dirty') return '有未保存的修改';
     if (saveStatus.value === 'clean' || savedAt.value === null) return '已保存';
-    const time = new Date(savedAt.value);
-    return `已保存 · ${twoDigits(time.getHours())}:${twoDigits(time.getMinutes())}`;
+    return `已保存 · ${clockTimeOf(new Date(savedAt.value))}`;
   });
 
-  function fail(message: string) {
+  /** What the user may ask for again, once it has failed. */
+  let failed: () => unknown = flushSave;
+  function fail(message: string, again: () => unknown = flushSave) {
     saveStatus.value = 'error';
     saveMessage.value = message;
+    failed = again;
   }
 
   function scheduleSave() {
@@ -280,6 +281,15 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
     mediaSlots.value = albumMediaDetailToSlots(read);
     retouchMode.value = read.enableManualRetouch ? 'manual' : read.enableAiRetouch ? 'ai' : 'none';
   }
+
+  // An upload may end when its panel, or the page, has long been left.
+  watch(
+    () => cloudLink.mediaChange,
+    (change) => {
+      if (change?.albumId === albumId.value) mediaSlots.value = { ...mediaSlots.value, ...change?.slots };
+    },
+    { flush: 'sync' },
+  );
 
   async function send(save: Save): Promise<string | null> {
     try {
@@ -453,6 +463,7 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
     setSection: (next: AlbumSection) => void (section.value = next),
     setPanelBusy: (isBusy: boolean) => void (panelBusy.value = isBusy),
     fail,
+    retry: () => void failed(),
     patchDraft,
     patchBrowseDraft,
     scheduleSave,

@@ -1,4 +1,4 @@
-import { addDays, dayOf, ymdOf } from '../album/calendar';
+import { addDays, dayOf, ymdOf } from '../../utils/calendar';
 
 /** Today and tomorrow. */
 export function defaultActivityRange(now = new Date()) {

@@ -1,4 +1,4 @@
-import { computed, onBeforeUnmount, reactive, ref, shallowRef, watch } from 'vue';
+import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue';
 import type { AlbumRetouchMode, AlbumWatermarkImage, BeautifyPreset } from '#shared/cloud-album-types';
 import type { CloudAlbumSummary } from '#shared/cloud-link-types';
 import { failureText } from '../../lib/failure-text';
@@ -88,7 +88,7 @@ export function useAlbumWizard({ albumId: givenId, albumName: givenName, close, 
     reachedStep = Math.max(reachedStep, toStep);
     if (toStep > fromStep) track('step_complete', { fromStep, toStep, albumId: trackedId() });
   });
-  onBeforeUnmount(() => {
+  onScopeDispose(() => {
     if (!finishedOk) track('wizard_abandon', { step: reachedStep, albumId: trackedId() });
   });
 

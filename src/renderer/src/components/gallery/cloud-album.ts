@@ -48,8 +48,7 @@ export function useGalleryAlbum() {
     if (id !== albumId.value) return;
     categories.value = answer.items;
     categoriesStatus.value = answer.ok ? 'ready' : 'error';
-    if (answer.ok) void cloudLink.loadPhotoMeta(id);
-    else categoriesMessage.value = answer.message;
+    categoriesMessage.value = answer.ok ? null : answer.message;
   }
   watch(albumId, loadCategories, { immediate: true });
 

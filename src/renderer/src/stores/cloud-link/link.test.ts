@@ -128,4 +128,8 @@ test('the progress of an album counts what is here and what still waits', async 
   expect(progress.value).toMatchObject({ cloudPending: 8, localPending: 2 });
   workspace.projects = [{ ...project, enableManualRetouch: false }];
   expect(progress.value).toMatchObject({ cloudPending: 0, backlogSeconds: null, isManual: false });
+
+  expect(workspace.requestBatchExportUpload(['b'])).toMatchObject({ ok: true, count: 1 });
+  workspace.projects = [{ ...project, cloudAlbumId: 4 }];
+  expect(workspace.requestBatchExportUpload(['b'])).toMatchObject({ ok: false, message: '未绑定本相册' });
 });

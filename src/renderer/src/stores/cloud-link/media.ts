@@ -13,6 +13,7 @@ import {
 import { writeAlbum } from './album-writes';
 import { ask, askForData, told, whileBusy, type Told } from './ask';
 import { findAlbumMedia } from './looks';
+import { state } from './state';
 
 /** What an album opens with. The slots carry the stamp under which they were read, or written last. */
 
@@ -82,7 +83,9 @@ export async function changeAlbumMedia<
     expectedUpdatedAt: current.updatedAt,
   });
   if (!answer.ok) return answer;
-  return { ...answer, slots: { ...current, ...change, updatedAt: answer.updatedAt ?? current.updatedAt } };
+  const changed = { ...change, updatedAt: answer.updatedAt ?? current.updatedAt };
+  state.mediaChange = { albumId, slots: changed };
+  return { ...answer, slots: { ...current, ...changed } };
 }
 
 /** An album without an opening gets the official one, and keeps what it has. */

@@ -1,4 +1,5 @@
 import { computed, ref, shallowReactive, toRefs, type ShallowRef } from 'vue';
+import type { AlbumMediaSlots } from '#shared/cloud-album-types';
 import type {
   CloudAlbumSummary,
   CloudLinkSnapshot,
@@ -18,6 +19,8 @@ const firstState = () => ({
   exportAndUpload: loadStoredFlag(EXPORT_AND_UPLOAD_KEY),
   /** The last result of a link or write action. */
   message: null as string | null,
+  /** What this page has changed last of an album's opening media. */
+  mediaChange: null as { albumId: number; slots: Partial<AlbumMediaSlots> } | null,
   /** By album id, then by the photos' name keys. */
   photoMetaByAlbum: new Map() as ReadonlyMap<number, ReadonlyMap<string, PhotoMetaItem>>,
   /** Photos that other machines hold, by name key. */

@@ -98,6 +98,10 @@ export function lifecycleActions(state: WorkspaceState) {
     },
 
     requestBatchExportUpload(photoIds: readonly string[]) {
+      const albumId = activeProject.value?.cloudAlbumId;
+      const isBound = albumId !== undefined && useCloudLinkStore().binding?.albumId === albumId;
+      // An ordinary export would open, and nothing would go up.
+      if (!isBound) return { ok: false, count: 0, message: '未绑定本相册' };
       const ids = uniquePaths(photoIds);
       if (ids.length === 0) return { ok: false, count: 0, message: '没有已修待回传的照片' };
       useLibraryStore().setBatchSelectedIds(ids);

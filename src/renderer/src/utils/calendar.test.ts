@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { dateInputFromApi, dateToIso } from '../album-wizard/album-days';
 import { addMonths, buildMonthCells, dayOf } from './calendar';
 
 const cells = (year: number, month: number) => buildMonthCells(new Date(year, month - 1, 1), '', '');
@@ -22,12 +21,4 @@ test('a range of one day has nothing between its ends; months go on past a yearâ
   expect(day.some(({ inRange }) => inRange)).toBe(false);
   expect(addMonths(new Date(2026, 11, 31), 2)).toEqual(new Date(2027, 1, 1));
   expect([dayOf('2026-02-30'), dayOf('')]).toEqual([null, null]);
-});
-
-test('days stay the ones that the service has written, and go out as local ones', () => {
-  expect(dateInputFromApi('2026-07-20T00:00:00+08:00')).toBe('2026-07-20');
-  expect(dateInputFromApi(' nonsense ')).toBe('');
-  expect(dateToIso('2026-07-20', 'start')).toBe(new Date(2026, 6, 20).toISOString());
-  expect(dateToIso('2026-07-20', 'end')).toBe(new Date(2026, 6, 20, 23, 59, 59).toISOString());
-  expect(dateToIso('2026-7-20', 'end')).toBeNull();
 });

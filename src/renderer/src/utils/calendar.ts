@@ -21,6 +21,9 @@ export const ymdOf = (date: Date): string =>
     twoDigits(date.getDate()),
   ].join('-');
 
+/** Such as 09:05. */
+export const clockTimeOf = (date: Date) => `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`;
+
 /** Null for all that is no day. */
 export function dayOf(ymd: string): Date | null {
   const parts = /^(\d{4})-(\d{2})-(\d{2})$/.exec(ymd.trim());

@@ -1,0 +1,2 @@
+/** Read once, when the module loads. */
+export const isParityMode: boolean;

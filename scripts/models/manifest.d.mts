@@ -1,0 +1,13 @@
+export interface ModelFile {
+  id: string;
+  /** Below the checkout. */
+  path: string;
+  file: string;
+  sha256: string;
+  required: boolean;
+  source?: { kind: string };
+}
+
+export function readManifest(): ModelFile[];
+export function sha256File(file: string): Promise<string>;
+export function faultOf(model: Pick<ModelFile, 'file' | 'sha256' | 'id'>): Promise<string | null>;

@@ -1,0 +1,1 @@
+export function fetchNpmPackage(name: string, within: string): Promise<string>;

@@ -1,0 +1,92 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync, readdirSync } from 'node:fs';
+import { basename, join, resolve } from 'node:path';
+import { faultOf, type ModelFile } from '../models/manifest.mjs';
+import { applicationFolder, packagedPrograms } from './layout';
+import { isOfSystem, linkageOf, nativeTarget } from './native-file';
+import type { Target } from './target';
+
+/** The private models may be left out: their owner alone has them. */
+const isLeftOut = ({ source }: ModelFile) =>
+  process.env.CI_MODELS_SKIP_ARCHIVE === '1' && source?.kind === 'archive';
+
+const listOf = (items: string[]) => items.map((item) => `  - ${item}`).join('\n');
+
+/** What was built for another machine, of the files that enter a package. */
+export function foreignFiles(files: string[], target: Target): string[] {
+  return files.flatMap((path) => {
+    const built = nativeTarget(path);
+    const fits = !built || (built.platform === target.platform && built.arch === target.arch);
+    return fits ? [] : [`${path} (${built.platform}-${built.arch})`];
+  });
+}
+
+/** Before anything is written. Answers the models that the package will lack. */
+export async function assertReady(files: string[], target: Target, models: ModelFile[]): Promise<string[]> {
+  const foreign = foreignFiles(files, target);
+  if (foreign.length > 0)
+    throw new Error(`Not built for ${target.platform}-${target.arch}:\n${listOf(foreign)}`);
+  const faults = await Promise.all(models.map(faultOf));
+  const wrong = models.filter(({ required }, i) => required && faults[i]);
+  const missing = wrong.filter((model) => !isLeftOut(model));
+  if (missing.length > 0) {
+    const told = missing.map((model) => `${model.path} (${faults[models.indexOf(model)]})`);
+    throw new Error(`Required models missing or invalid:\n${listOf(told)}`);
+  }
+  return wrong.map(({ path }) => path);
+}
+
+/** Whether a staged package will load on any machine of its kind. */
+export function assertSelfContained(appRoot: string, target: Target) {
+  const files = readdirSync(appRoot, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+    .filter(nativeTarget);
+  const foreign = foreignFiles(files, target);
+  if (foreign.length > 0)
+    throw new Error(`Not built for ${target.platform}-${target.arch}:\n${listOf(foreign)}`);
+  if (target.platform !== 'linux') return;
+  const brought = new Set(files.map((file) => basename(file)));
+  const faults = files.flatMap((file) => {
+    const { needed, tooNew } = linkageOf(file);
+    const absent = needed.filter((name) => !isOfSystem(name) && !brought.has(name));
+    return [...absent, ...tooNew].map((name) => `${file} needs ${name}`);
+  });
+  if (faults.length > 0)
+    throw new Error(`The package would not run on every supported system:\n${listOf(faults)}`);
+}
+
+const LOAD_ALL = `await import('#pellux-native'); const { default: Database } = await import('better-sqlite3');
+new Database(':memory:'); await import('sharp'); await import('onnxruntime-node'); await import('@napi-rs/keyring');`;
+
+/** Its Node must be one that the compiled modules were built for. */
+export function assertNodeLoadsModules(appRoot: string, { platform, arch }: Target) {
+  if (platform !== process.platform || arch !== process.arch) return;
+  const { node } = packagedPrograms(appRoot, platform);
+  const options = { cwd: applicationFolder(appRoot, platform), encoding: 'utf8' } as const;
+  const { status, stderr } = spawnSync(resolve(node), ['--input-type=module', '-e', LOAD_ALL], options);
+  if (status !== 0) throw new Error(`The packaged Node can't load the application's modules:\n${stderr}`);
+}
+
+interface SkyOptions {
+  requireNode?: boolean;
+  requireModel?: boolean;
+}
+
+/** The sky's model runs in a process of its own, whose parts nothing else would miss. */
+export function assertPackagedSkyRuntime(
+  appRoot: string,
+  platform: string,
+  { requireNode = true, requireModel = true }: SkyOptions = {},
+) {
+  const application = applicationFolder(appRoot, platform);
+  const missing = [
+    ...(requireNode ? [packagedPrograms(appRoot, platform).node] : []),
+    join(application, 'out/main/sky-matting-worker.js'),
+    ...(requireModel ? [join(application, 'resources/sky-matting/sky_matting_safe.onnx')] : []),
+  ].filter((path) => !existsSync(path));
+  if (missing.length > 0)
+    throw new Error(
+      ['packaged sky-matting runtime incomplete:', ...missing.map((path) => `  missing ${path}`)].join('\n'),
+    );
+}

@@ -1,0 +1,159 @@
+import { createReadStream, type ReadStream } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { pipeline } from 'node:stream/promises';
+import type { HttpBindings } from '@hono/node-server';
+import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
+import type { Context } from 'hono';
+import { html } from 'hono/html';
+import { ZipFile } from 'yazl';
+import { cleanName } from '#shared/album-photo-names';
+import type { PackRow } from './packing';
+import { page } from './page';
+import type { Service } from './service';
+import { BLOCK_BYTES, sendFile } from './transfers';
+
+const THUMBNAIL_EDGE = 400;
+const SCREEN_EDGE = 2048;
+
+interface PackedPhoto {
+  record_id: number;
+  file_name: string;
+  file_key: string;
+}
+
+interface OpenPack extends PackRow {
+  album_name: string;
+  photos: PackedPhoto[];
+}
+
+/** What a pack's link shows to whoever knows its extraction code. */
+export function servePackPages({ app, database, files, switches }: Service) {
+  const find = database.prepare<[string], PackRow & { album_name: string }>(
+    `SELECT packs.*, albums.name AS album_name FROM packs JOIN albums ON albums.id = album_id
+     WHERE link_token = ? AND status IN ('success', 'partial') AND deleted_at IS NULL`,
+  );
+  const photosOf = database.prepare<[number], PackedPhoto>(
+    'SELECT * FROM pack_files WHERE pack_id = ? AND file_key IS NOT NULL ORDER BY record_id',
+  );
+
+  /** The code goes with each address: the window keeps nothing. */
+  const show = (path: string, answer: (pack: OpenPack, c: Context) => Response | Promise<Response>) =>
+    app.get(`/share/:token${path}`, (c) => {
+      const pack = find.get(c.req.param('token'));
+      if (!pack) return c.html(page('分享已失效', html`<p>该分享不存在，或相册已被删除。</p>`), 404);
+      const code = c.req.query('code')?.trim().toUpperCase();
+      if (code !== pack.password) return c.html(codePage(pack.album_name, code !== undefined));
+      return answer({ ...pack, photos: photosOf.all(pack.id) }, c);
+    });
+
+  show('', ({ album_name: name, photos, ...pack }, c) => {
+    const to = linksOf(pack);
+    return c.html(
+      page(
+        name,
+        html`<nav>
+            <span>共 ${photos.length} 张照片</span>
+            <a href="${to('all')}">全部下载</a>
+          </nav>
+          <div class="photos">
+            ${photos.map(
+              (photo) =>
+                html`<a href="${to(`photo/${photo.record_id}`)}" title="${photo.file_name}"
+                  ><img loading="lazy" alt="${photo.file_name}" src="${to(`small/${photo.record_id}`)}"
+                /></a>`,
+            )}
+          </div>`,
+      ),
+    );
+  });
+
+  show('/photo/:id', ({ photos, ...pack }, c) => {
+    const to = linksOf(pack);
+    const index = photos.findIndex(({ record_id: id }) => id === Number(c.req.param('id')));
+    if (index < 0) return c.notFound();
+    const step = (photo: PackedPhoto | undefined, text: string) =>
+      photo ? html`<a href="${to(`photo/${photo.record_id}`)}">${text}</a>` : '';
+    const { record_id: id, file_name: name } = photos[index];
+    return c.html(
+      page(
+        name,
+        html`<div class="photo photos-one"><img alt="${name}" src="${to(`large/${id}`)}" /></div>
+          <nav>
+            <a href="${to('')}">全部照片</a>
+            ${step(photos[index - 1], '上一张')} ${step(photos[index + 1], '下一张')}
+            <a href="${to(`file/${id}`)}">下载原片</a>
+          </nav>`,
+      ),
+    );
+  });
+
+  for (const [path, edge] of [
+    ['small', THUMBNAIL_EDGE],
+    ['large', SCREEN_EDGE],
+  ] as const) {
+    show(`/${path}/:id`, async ({ photos }, c) => {
+      const photo = photos.find(({ record_id: id }) => id === Number(c.req.param('id')));
+      if (!photo) return c.notFound();
+      const { default: sharp } = await import('sharp');
+      const picture = await sharp(files.pathOf(photo.file_key)!)
+        .autoOrient()
+        .resize(edge, edge, { fit: 'inside', withoutEnlargement: true })
+        .jpeg()
+        .toBuffer();
+      return c.body(picture as Uint8Array<ArrayBuffer>, 200, { 'content-type': 'image/jpeg' });
+    });
+  }
+
+  show('/file/:id', async ({ photos }, c) => {
+    const photo = photos.find(({ record_id: id }) => id === Number(c.req.param('id')));
+    if (!photo) return c.notFound();
+    const { file_name: name, file_key: key } = photo;
+    const exchange = { ...(c.env as HttpBindings), headers: { 'content-disposition': asDownload(name) } };
+    await sendFile({ path: files.pathOf(key)!, name }, exchange, switches);
+    return RESPONSE_ALREADY_SENT;
+  });
+
+  show('/all', async ({ album_name: albumName, photos }, c) => {
+    const { outgoing } = c.env as HttpBindings;
+    const zip = new ZipFile();
+    let reading: ReadStream | undefined;
+    for (const { file_name: name, file_key: key } of photos) {
+      const path = files.pathOf(key)!;
+      const { size, mtime } = await stat(path);
+      // Photos are as small as they can be.
+      zip.addReadStreamLazy(name, { size, mtime, compress: false }, (give) =>
+        give(null, (reading = createReadStream(path, { highWaterMark: BLOCK_BYTES }))),
+      );
+    }
+    zip.on('error', (error: Error) => outgoing.destroy(error));
+    // Its types leave out the argument.
+    const bytes = await new Promise<number>((resolve) => zip.end(undefined, resolve as () => void));
+    outgoing.writeHead(200, {
+      'content-type': 'application/zip',
+      'content-length': bytes,
+      'content-disposition': asDownload(`${cleanName(albumName) || '照片'}.zip`),
+    });
+    // Whoever leaves needs no answer.
+    await pipeline(zip.outputStream, outgoing).catch(() => {});
+    reading?.destroy();
+    return RESPONSE_ALREADY_SENT;
+  });
+}
+
+/** To the parts of a pack. The number keeps the pictures of an earlier pack from standing in for those of this one. */
+const linksOf =
+  ({ link_token: token, password, id }: Pick<PackRow, 'link_token' | 'password' | 'id'>) =>
+  (path: string) =>
+    `/share/${token}${path && `/${path}`}?code=${password}&pack=${id}`;
+
+const codePage = (albumName: string, isWrong: boolean) =>
+  page(
+    albumName,
+    html`<p>${isWrong ? '提取码不正确，请重新输入。' : '请输入提取码查看照片。'}</p>
+      <form>
+        <input name="code" aria-label="提取码" autocomplete="off" autofocus />
+        <button class="main">提取照片</button>
+      </form>`,
+  );
+
+const asDownload = (name: string) => `attachment; filename*=UTF-8''${encodeURIComponent(name)}`;
