@@ -12,6 +12,7 @@ import {
 } from '../src/main/editor/reshape/evaluation';
 import { escapeHtml } from './html';
 import { loadFloatRgb, writeJpeg } from './picture-files';
+import { writeJson } from './parity/files';
 import {
   baseName,
   folderInRoot,
@@ -20,7 +21,6 @@ import {
   readFaces,
   SCORECARD_ASSETS,
   setting,
-  writeJson,
 } from './reshape-workspace';
 
 const LONG_EDGE = 1600;

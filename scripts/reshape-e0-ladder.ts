@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { RESHAPE_CALIBRATION_VERSION } from '#shared/reshape-engine';
 import { KERNEL, openRuns, percentage, rounded } from './reshape-runs';
-import { writeJson } from './reshape-workspace';
+import { writeJson } from './parity/files';
 
 const OPS = [
   { operator: 'slimJaw', oursKey: 'slimJaw' },

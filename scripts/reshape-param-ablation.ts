@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { FaceReshapeKey } from '#shared/process-params';
 import { RESHAPE_CALIBRATION_VERSION } from '#shared/reshape-engine';
 import { KERNEL, openRuns, percentage, rounded } from './reshape-runs';
-import { writeJson } from './reshape-workspace';
+import { writeJson } from './parity/files';
 
 const PRESETS: Record<string, FaceReshapeKey[]> = {
   slimFace100: ['slimFace'],

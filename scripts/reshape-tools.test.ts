@@ -91,7 +91,7 @@ test('the ablations and probes measure, and decide on the reference picture alon
   expect(verdictPartial.pointGapReading).toMatch(/^B_much_stronger_than_C/);
   await expect(kernelProbe.run()).rejects.toThrow('missing nobody.jpg');
   vi.stubEnv('ALIGN_POC_IMAGES', '../complex-bg-01.jpg');
-  await expect(kernelProbe.run()).rejects.toThrow('not a plain name');
+  await expect(kernelProbe.run()).rejects.toThrow('../complex-bg-01.jpg');
 });
 
 test.each([

@@ -5,14 +5,8 @@ import type { Point } from '#shared/rect';
 import { reshapeResponse } from '../../src/main/editor/reshape/calibration';
 import { jawWidth, meanOf, widthBetween } from '../../src/main/editor/reshape/evaluation';
 import { buildTpsBackwardMap } from '../../src/main/editor/reshape/tps-regularized';
-import {
-  folderInRoot,
-  nameSetting,
-  photoPath,
-  readFaces,
-  REFERENCE_ASSET,
-  writeJson,
-} from '../reshape-workspace';
+import { writeJson } from '../parity/files';
+import { folderInRoot, photoPath, readFaces, REFERENCE_ASSET, setting } from '../reshape-workspace';
 import {
   faceRoiMeanAbs,
   openPicture,
@@ -51,7 +45,7 @@ const CASES: Record<string, (landmarks: Landmarks) => Handle[]> = {
 
 /** What two ways of placing handles make of one face, bent by the same thin plate. */
 export async function run() {
-  const image = nameSetting('ALIGN_POC_IMAGE', REFERENCE_ASSET);
+  const image = setting('ALIGN_POC_IMAGE') ?? REFERENCE_ASSET;
   const picture = await openPicture(image, `missing image ${photoPath(image)}`);
   const [face] = await readFaces(image);
   if (!face) throw new Error(`${image}: no faces`);

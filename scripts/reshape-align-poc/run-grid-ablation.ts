@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { reshapeGridSize } from '../../src/main/editor/reshape/level-of-detail';
-import { folderInRoot, REFERENCE_ASSET, writeJson, type Portrait } from '../reshape-workspace';
+import { writeJson } from '../parity/files';
+import { folderInRoot, REFERENCE_ASSET, type Portrait } from '../reshape-workspace';
 import { cellName, imagesSetting, LONG_EDGE, openGold, percent, probe, told, type Cell } from './probe';
 
 const SOFT = [

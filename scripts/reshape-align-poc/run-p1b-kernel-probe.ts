@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 import { DEFAULT_FACE_RESHAPE_KERNEL, type FaceReshapeKernelId } from '#shared/process-params';
 import { RESHAPE_CALIBRATION_VERSION } from '#shared/reshape-engine';
-import { folderInRoot, REFERENCE_ASSET, writeJson } from '../reshape-workspace';
+import { writeJson } from '../parity/files';
+import { folderInRoot, REFERENCE_ASSET } from '../reshape-workspace';
 import { cellName, imagesSetting, openGold, percent, probe, told, type Cell } from './probe';
 
 export const KERNELS: readonly FaceReshapeKernelId[] = ['mlsRigid', 'mlsSimilarity', 'tpsRegularized'];

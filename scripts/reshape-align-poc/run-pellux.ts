@@ -1,5 +1,6 @@
 import { join } from 'node:path';
-import { folderInRoot, nameSetting, REFERENCE_ASSET, writeJson } from '../reshape-workspace';
+import { writeJson } from '../parity/files';
+import { folderInRoot, REFERENCE_ASSET, setting } from '../reshape-workspace';
 import { landmarkWidth, LONG_EDGE, openGold, probe, ZERO } from './probe';
 
 const CASES = {
@@ -10,7 +11,7 @@ const CASES = {
 
 /** The product as it is: what a slimmer face and jaw change in the picture. */
 export async function run() {
-  const image = nameSetting('ALIGN_POC_IMAGE', REFERENCE_ASSET);
+  const image = setting('ALIGN_POC_IMAGE') ?? REFERENCE_ASSET;
   const portrait = await openGold(image);
   const folder = await folderInRoot('align-poc');
   const jawWidthRefPx = landmarkWidth(portrait);
