@@ -60,6 +60,7 @@ const atSixty = (what: string, values: number[]): Row => ({
 
 /** With a logo, and with as many stickers as it can have. */
 async function openAlbum({ evaluate, until, find }: Window) {
+  await find('.retouch');
   await evaluate(`(async () => {
     const { token } = JSON.parse(localStorage.getItem('orvane.auth.v1'));
     const { cloudLink } = api;
