@@ -5,6 +5,7 @@
 
 #include "detail_scale.h"
 #include "light.h"
+#include "smooth_colour.h"
 #include "surroundings.h"
 
 namespace pellux {
@@ -34,6 +35,7 @@ struct SharedWork {
   /** What the window operators look at beyond the pixels they write. */
   int margin = 0;
   std::unique_ptr<Surroundings> surroundings{};
+  std::unique_ptr<SmoothColour> smoothColour{};
 
   void gradeStrip(Strip& strip, const Window* window) const {
     const size_t offset = 3 * (size_t(strip.y) * width + strip.x);
@@ -46,6 +48,7 @@ struct SharedWork {
     else spread(strip, rgb + offset);
     for (int i = 0; i < strip.count; i++) strip.source[i] = luminance(strip.r[i], strip.g[i], strip.b[i]);
     if (surroundings) surroundings->compare(strip);
+    if (smoothColour) smoothColour->compare(strip);
     decode(strip);
     if (layer) {
       const StripLight before(strip);
@@ -105,14 +108,19 @@ std::vector<Pass> gradePasses(Grade grade, const float* rgb, float* graded, int 
   for (const WindowOperator& op : work->grade.windowOperators) work->margin += op.reach;
 
   std::vector<Pass> passes;
-  bool contrast = false, texture = false;
+  bool contrast = false, texture = false, colour = false;
   for (const Operator& op : work->grade.operators) {
     contrast |= op.readsContrast;
     texture |= op.readsTexture;
+    colour |= op.readsColour;
   }
   if (contrast || texture) {
     work->surroundings = std::make_unique<Surroundings>(rgb, width, height, placement, contrast, texture);
     passes = work->surroundings->passes();
+  }
+  if (colour) {
+    work->smoothColour = std::make_unique<SmoothColour>(rgb, width, height, placement);
+    for (Pass& pass : work->smoothColour->passes()) passes.push_back(std::move(pass));
   }
 
   const Area first = firstArea(width, height, work->margin);
