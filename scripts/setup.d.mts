@@ -1,0 +1,1 @@
+export function needSystemPackages(packages: [name: string, isPresent: () => boolean][]): Promise<void>;
