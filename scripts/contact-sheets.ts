@@ -17,6 +17,7 @@ import { openFindings, type PhotoFindings } from '../src/main/editor/findings/ph
 import { applyEdit } from '../src/main/editor/stages/apply-edit';
 import { listBundledStyleLutPresets } from '../src/main/editor/style-lut-presets';
 import { drawPeople, type DrawnPerson } from '../tests/support/drawn-people';
+import { isTwoWay } from '../tests/support/face-mesh';
 import { loadFloatRgb, pictureOf } from './picture-files';
 
 /** A folder of photographs to try the tools on; without it the chart alone is drawn. */
@@ -85,8 +86,6 @@ const SCENE_TOOLS: Record<string, Partial<ProcessParams>> = {
   bgReplaceOpacity: { bgReplaceColor: '#1d4f91' },
   skyReplaceStrength: { skyReplacePreset: 'sunset' },
 };
-
-const isTwoWay = (name: string) => /^(chin|foreheadH|eyeD|noseL|lipT|philtrumL|eyebrow)/.test(name);
 
 const autoColor: Sheet = {
   name: 'auto',

@@ -11,7 +11,8 @@ export async function loadFloatRgb(path: string | Buffer, longEdge: number): Pro
     .removeAlpha()
     .raw()
     .toBuffer({ resolveWithObject: true });
-  return { rgb: Float32Array.from(data, (value) => value / 255), width: info.width, height: info.height };
+  const rgb = new Float32Array(data).map((value) => value / 255);
+  return { rgb, width: info.width, height: info.height };
 }
 
 export function pictureOf({ rgb, width, height }: RgbFrame) {

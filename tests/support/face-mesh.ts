@@ -36,3 +36,7 @@ export function faceMesh(
   });
   return { centerX: x / photo.width, chinY: landmarks[2 * 152 + 1], width: width / photo.width, landmarks };
 }
+
+/** Whether a reshape slider goes both ways from its middle. */
+export const isTwoWay = (slider: string): boolean =>
+  /^(chin|forehead|eyeD|noseL|lip|phil|eyebrow)/.test(slider);

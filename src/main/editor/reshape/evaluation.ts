@@ -150,8 +150,6 @@ const MIN_AREA_RATIO = 0.55;
 
 /** Of the triangles between the face's middle and its contour, the one that keeps the least of its area. */
 function leastAreaRatio({ face: { lx, ly }, shift: { dx, dy } }: FacePlan): number {
-  // The handles take a part of the displacement; this is about the whole.
-  const whole = 1 / DEFAULT_RESHAPE_CALIBRATION.mlsIntentScale;
   const ring = (share: number) =>
     FACE_OVAL.map((i) => ({ x: lx[i] + share * dx[i], y: ly[i] + share * dy[i] }));
   const areas = (points: readonly Point[]) => {
@@ -162,7 +160,7 @@ function leastAreaRatio({ face: { lx, ly }, shift: { dx, dy } }: FacePlan): numb
     });
   };
   const before = areas(ring(0));
-  const ratios = areas(ring(whole)).map((area, i) => (before[i] === 0 ? 1 : area / before[i]));
+  const ratios = areas(ring(1)).map((area, i) => (before[i] === 0 ? 1 : area / before[i]));
   return Math.min(...ratios);
 }
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { FACE_RESHAPE_DEFAULTS, type FaceReshapeKey } from '#shared/process-params';
 import type { FaceReshapeOptions } from '#shared/reshape-engine';
-import { faceMesh } from '../../../../tests/support/face-mesh';
+import { faceMesh, isTwoWay } from '../../../../tests/support/face-mesh';
 import { AS_FOUND, carryFurther } from '../stages/carry';
 import { warpOf } from '../stages/warp-fields';
 import { planFaceReshape } from './plan';
@@ -65,7 +65,6 @@ function someSliders(seed: number) {
     KEYS.map((key) => [key, isTwoWay(key) ? Math.round(3 * next() - 1.5) : Math.round(next())]),
   );
 }
-const isTwoWay = (key: string) => /^(chin|forehead|eyeD|noseL|lip|phil|eyebrow)/.test(key);
 
 test.each([
   ['alone', [face]],
