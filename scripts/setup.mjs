@@ -118,12 +118,12 @@ function makeReady() {
   );
 }
 
-function buildAddon(folder) {
+export function buildAddon(folder, env) {
   const nodedir = nodeHeaders();
   const gyp = join(root, 'node_modules/node-gyp/bin/node-gyp.js');
   const jobs = ['--jobs', 'max', '--loglevel=error'];
   const place = ['--directory', folder, ...(nodedir ? ['--nodedir', nodedir] : [])];
-  run(process.execPath, [gyp, 'configure', 'build', ...place, ...jobs], { quiet: true });
+  run(process.execPath, [gyp, 'configure', 'build', ...place, ...jobs], { env, quiet: true });
 }
 
 const missingOf = (packages) => packages.filter(([, present]) => !present()).map(([name]) => name);
@@ -151,7 +151,8 @@ function preparedModels() {
   return models.filter(({ npm, made }) => npm || made).map(({ path }) => path);
 }
 
-function step(name, stamp, sources, make, products = []) {
+/** Makes what isn't there yet, or was made of other sources. */
+export function step(name, stamp, sources, make, products = []) {
   const madeFrom = fingerprint(sources);
   const stampFile = join(root, stamp);
   const isComplete = products.every((path) => existsSync(join(root, path)));

@@ -7,6 +7,7 @@ import { packageFiles } from './contents';
 import type { PackageKind } from './kind';
 import { appImage } from './linux/appimage';
 import { deb } from './linux/deb';
+import { packagedEngine } from './linux/engine';
 import { snap } from './linux/snap';
 import { preparePortableNode } from './prepare-portable-node';
 import { stage } from './stage';
@@ -44,7 +45,7 @@ async function pack(target: Target, words: string[]) {
   }
   const folder = join('dist', `${platform}-${arch}`);
   const appRoot = join(folder, 'application');
-  stage(files, target, appRoot);
+  stage(files, target, appRoot, platform === 'linux' ? await packagedEngine() : undefined);
   assertSelfContained(appRoot, target);
   assertNodeLoadsModules(appRoot, target);
   assertPackagedSkyRuntime(appRoot, platform, { requireModel: lacking.length === 0 });
