@@ -2,10 +2,12 @@ import { rm } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { drawScorecard } from './drawn-scorecard';
 import * as exportControlField from './reshape-align-poc/export-control-field';
+import * as runHandleAblation from './reshape-align-poc/run-ablation';
 import * as runGridAblation from './reshape-align-poc/run-grid-ablation';
 import * as runKernelProbe from './reshape-align-poc/run-p1b-kernel-probe';
 import * as runPellux from './reshape-align-poc/run-pellux';
 import * as runTransmitProbe from './reshape-align-poc/run-p1a-probe';
+import * as runSameFieldAblation from './reshape-align-poc/run-same-field-ablation';
 import * as scorecard from './private-scorecard-reshape';
 import { compareCases, renewCases } from './reshape-cases';
 import * as ladder from './reshape-e0-ladder';
@@ -18,8 +20,10 @@ const TOOLS = [
   ladder,
   paramAblation,
   runPellux,
+  runHandleAblation,
   runGridAblation,
   exportControlField,
+  runSameFieldAblation,
   runTransmitProbe,
   runKernelProbe,
 ];

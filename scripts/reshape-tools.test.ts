@@ -5,10 +5,12 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { drawScorecard } from './drawn-scorecard';
 import * as scorecard from './private-scorecard-reshape';
 import * as exportControlField from './reshape-align-poc/export-control-field';
+import * as handleAblation from './reshape-align-poc/run-ablation';
 import * as gridAblation from './reshape-align-poc/run-grid-ablation';
 import * as kernelProbe from './reshape-align-poc/run-p1b-kernel-probe';
 import * as pellux from './reshape-align-poc/run-pellux';
 import * as transmitProbe from './reshape-align-poc/run-p1a-probe';
+import * as sameField from './reshape-align-poc/run-same-field-ablation';
 import { compareCases } from './reshape-cases';
 import * as ladder from './reshape-e0-ladder';
 import * as paramAblation from './reshape-param-ablation';
@@ -37,9 +39,9 @@ test('the scorecard shows each portrait before and after, and says what it lacks
   vi.stubEnv('PELLUX_SCORECARD_KERNEL', ' mlsRigid ');
   await scorecard.run();
 
-  const { rows, kernel } = await readJson('preview', 'run-summary.json');
+  const { rows, kernel, people } = await readJson('preview', 'run-summary.json');
   const row = (name: string) => rows.find((one: { name: string }) => one.name === name);
-  expect([rows.length, kernel]).toEqual([9, 'mlsRigid']);
+  expect([rows.length, kernel, people]).toEqual([9, 'mlsRigid', 'drawn']);
   expect(row(lost)).toEqual({ name: lost, ok: false, error: 'missing source' });
   expect(row('earring-01.jpg')).toMatchObject({ note: 'NO_FACE — after=before', geometry: null });
   expect(row('multi-face-01.jpg').note).toMatch(/^2 face\(s\), heavy mlsRigid jaw=\d+\.\d% contour=0\.\d\d$/);
@@ -80,9 +82,16 @@ test('the ablations and probes measure, and decide on the reference picture alon
   await exportControlField.run();
   const { fields } = await readJson('align-poc/fields/index.json');
   expect(fields).toHaveLength(1);
+  await sameField.run();
+  const same = await readJson('align-poc/P05b-same-field/P05b-metrics.json');
+  const { mlsSimilarity } = same.fields['complex-bg-01.jpg'].calibrated;
+  expect(mlsSimilarity.jaw10.jawShrinkAchieved).toBeCloseTo(0.1, 3);
+  await handleAblation.run();
+  const { verdictPartial } = await readJson('align-poc/BC-tps-metrics.json');
+  expect(verdictPartial.pointGapReading).toMatch(/^B_much_stronger_than_C/);
   await expect(kernelProbe.run()).rejects.toThrow('missing nobody.jpg');
   vi.stubEnv('ALIGN_POC_IMAGES', '../complex-bg-01.jpg');
-  await expect(kernelProbe.run()).rejects.toThrow('not a plain name');
+  await expect(kernelProbe.run()).rejects.toThrow('../complex-bg-01.jpg');
 });
 
 test.each([

@@ -42,7 +42,11 @@ export function accountWork(service: Service) {
     },
 
     getUserInfo: (_, { userId }) => userRecord(userOfId.get(userId)!),
-    logout: (_, { sessionId }) => sessions.end(sessionId),
+    /** What the machine was at work on is free for others. */
+    logout(_, { sessionId, deviceId }) {
+      sessions.end(sessionId);
+      database.prepare('DELETE FROM claims WHERE device_id = ?').run(deviceId);
+    },
     async cancelAccount(_, { userId }) {
       const albumIds = database
         .prepare<[number], number>('SELECT id FROM albums WHERE owner_id = ?')

@@ -45,7 +45,8 @@ export function albumWork(service: Service) {
       albumId: album.id,
       albumName: album.name,
       coverImage: album.cover,
-      pendingCount: album.waiting,
+      // Nobody downloads them to retouch them by hand.
+      pendingCount: album.manual_retouch ? album.waiting : 0,
       photoCount: album.photos,
       enableManualRetouch: album.manual_retouch === 1,
       enableAiRetouch: album.ai_retouch === 1,

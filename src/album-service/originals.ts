@@ -148,8 +148,11 @@ export function originalWork(service: Service) {
         oldestPendingCtime: oldest ? Math.floor(oldest.created_at / 1000) : null,
       };
     },
+    /** The machine works on none of its photos any more. */
     presenceLeave({ albumId }, { deviceId }) {
-      database.prepare('DELETE FROM presence WHERE album_id = ? AND device_id = ?').run(albumId, deviceId);
+      for (const table of ['presence', 'claims']) {
+        database.prepare(`DELETE FROM ${table} WHERE album_id = ? AND device_id = ?`).run(albumId, deviceId);
+      }
     },
 
     listPhotoMeta({ albumId, page, pageSize, includeHidden }, { userId, deviceId }) {

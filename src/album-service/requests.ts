@@ -11,7 +11,6 @@ import {
 import { NEW_TOKEN_HEADER, type Envelope } from '#shared/album-service-wire';
 import { isRecord } from '#shared/is-record';
 import type { IncomingFile } from './files';
-import { Refusal } from './refusal';
 import type { Service } from './service';
 import type { CheckedSession } from './sessions';
 import { readUpload, sendFile, type ServedFile } from './transfers';
@@ -44,11 +43,6 @@ type CallOf<Name extends RequestName> = (IsOpen<Name> extends true ? Call : User
 export type RequestWork = {
   [Name in RequestName]: (args: ArgsOf<Name>, call: CallOf<Name>) => Result<Name> | Promise<Result<Name>>;
 };
-
-/** For a request that nobody answers yet: a refusal without a text, for which the screens have their own. */
-export function notYet(): never {
-  throw new Refusal('', 501);
-}
 
 export function serveRequests({ app, sessions, switches }: Service, work: RequestWork) {
   function checkSession(c: Context) {

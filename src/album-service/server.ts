@@ -12,11 +12,11 @@ import { albumLooksWork } from './album-looks';
 import { albumWork } from './albums';
 import { categoryWork } from './categories';
 import { ownCertificate } from './certificate';
+import { claimWork } from './claims';
 import { clientWork } from './client';
 import { cloudDriveWork } from './cloud-drive';
 import { openDatabase, readSetting, writeSetting } from './database';
 import { decorationWork } from './decorations';
-import { deliveryWork } from './delivery';
 import { removeUnusedFiles } from './file-uses';
 import { openFiles } from './files';
 import { mediaWork } from './media';
@@ -112,7 +112,7 @@ export async function startAlbumService(options: ServiceOptions): Promise<Runnin
     ...decorationWork(service),
     ...categoryWork(service),
     ...memberWork(service),
-    ...deliveryWork,
+    ...claimWork(service),
     ...packingWork(service),
   });
 

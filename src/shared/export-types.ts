@@ -31,6 +31,8 @@ export interface ExportImageRequest {
 }
 
 export interface ExportProgressEvent {
+  /** Exports may run side by side. */
+  sourcePath: string;
   /** "started" once it is known where the file goes. */
   phase: 'started' | 'progress';
   /** 0..1, never falling. */

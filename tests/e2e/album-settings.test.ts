@@ -61,7 +61,11 @@ test('what is typed is saved by itself, beside what somebody else has changed, a
   await expect
     .poll(async () => (await user.ask('getAlbumViewSettings', { args })).data)
     .toMatchObject({ manualViewCount: 120 });
+
+  await page.getByRole('tab', { name: '相册设置' }).click();
+  await page.getByLabel('相册地址').fill('苏州');
   await app.quit();
+  expect(await detail()).toMatchObject({ albumAddress: '苏州' });
   await removeDataDir(dataDir);
 });
 
@@ -79,7 +83,11 @@ test('a sticker stays where the hand has put it, though the page is left at once
   await page.getByRole('tab', { name: '相册设置' }).click();
   await button('动态装饰水印').click();
   desktop.openFiles = () => [resolve('resources/icon.png')];
-  await button('上传 PNG').click();
+  await button('上传 PNG').press('Enter');
+  await page.getByText('已上传「icon」').waitFor();
+  // Whoever works by keyboard keeps their place.
+  const focused = () => page.evaluate<string>('document.activeElement.textContent');
+  await expect.poll(focused).toContain('上传 PNG');
   await button('icon 点击添加到相册').click();
   await page.getByText(/已添加「icon」/).waitFor();
   await button('自由（兼容）').click();

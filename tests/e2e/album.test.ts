@@ -2,7 +2,7 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { localOriginalName } from '#shared/album-photo-names';
-import { startTestService } from '../support/album-service';
+import { shareAlbum, startTestService } from '../support/album-service';
 import { removeDataDir } from '../support/app';
 import { machineOf } from '../support/machine';
 
@@ -12,12 +12,7 @@ afterAll(service.close);
 test('guests’ photos come to two machines; one that is sent back is finished at both', async () => {
   const studio = await machineOf(service, '13800138000');
   const laptop = await machineOf(service, '13900139000');
-  const times = { activityStartTime: '2026-05-01T10:00:00Z', activityEndTime: '2026-05-02T10:00:00Z' };
-  const { data: album } = await studio.user.ask('createAlbum', {
-    args: { albumName: '婚礼', ...times, enableManualRetouch: true, enableAiRetouch: false },
-  });
-  const { albumId, invitationCode: inviteCode } = album!;
-  await laptop.user.ask('joinAlbumByInviteCode', { args: { inviteCode } });
+  const albumId = await shareAlbum(studio.user, laptop.user);
   const names = [];
   for (let guest = 0; guest < 3; guest++) {
     const recordId = await service.addOriginal(albumId, 'resources/icon.png', 'IMG_1.png');

@@ -101,6 +101,17 @@ export async function signInTo(service: TestService, deviceId: string, phone: st
   };
 }
 
+/** Answers the number of the first one's new album, to which the others belong as well. */
+export async function shareAlbum(owner: SignedIn, ...others: SignedIn[]): Promise<number> {
+  const times = { activityStartTime: '2026-05-01T10:00:00Z', activityEndTime: '2026-05-02T10:00:00Z' };
+  const { data } = await owner.ask('createAlbum', {
+    args: { albumName: '婚礼', ...times, enableManualRetouch: true, enableAiRetouch: false },
+  });
+  const { albumId, invitationCode: inviteCode } = data!;
+  for (const other of others) await other.ask('joinAlbumByInviteCode', { args: { inviteCode } });
+  return albumId;
+}
+
 /** As the user who agrees on the drive's page. */
 export async function grantOnPage({ address, certificate }: ServiceHost, request: string): Promise<boolean> {
   const form = new URLSearchParams({ request, decision: 'grant' }).toString();

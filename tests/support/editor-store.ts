@@ -33,7 +33,9 @@ export interface RenderCall {
  * stands still but for `pass`.
  */
 export async function startEditor(handlers: Partial<RequestHandlers> = {}) {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance', 'Date'] });
+  vi.useFakeTimers({
+    toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'performance', 'Date'],
+  });
   vi.resetModules();
   vi.stubGlobal('ImageData', FakeImageData);
   vi.stubGlobal('requestAnimationFrame', (callback: FrameRequestCallback) =>

@@ -9,7 +9,10 @@ import { runModel, type ModelOptions } from '../ai/run-model';
 import { fitFrame, turnFrame } from './findings/frames';
 
 /** Of one form; the first that is there counts. */
-const MODELS = ['face-detect/face_detection_yunet_2023mar.onnx', 'face-detect/face_boxes.onnx'] as const;
+export const YUNET_MODELS = [
+  'face-detect/face_detection_yunet_2023mar.onnx',
+  'face-detect/face_boxes.onnx',
+] as const;
 
 /** The model's input has this width and height, whatever the frame's. */
 export const YUNET_CANVAS = 640;
@@ -22,7 +25,7 @@ const MAX_OVERLAP = 0.3;
 const TURNS = [90, 180, 270] as const;
 const POINTS = ['rightEye', 'leftEye', 'noseTip', 'mouthRight', 'mouthLeft'] as const;
 
-export const yunetPath = () => modelPath(...MODELS);
+export const yunetPath = () => modelPath(...YUNET_MODELS);
 export const isYunetBundled = () => existsSync(yunetPath());
 
 /**
@@ -46,12 +49,17 @@ export async function detectYunetFaceBoxes(
   return surety(turned) > surety(seen) ? turned.map((box) => turnBoxBack(box, turn)) : seen;
 }
 
-async function look({ rgb, width, height }: RgbFrame, options?: ModelOptions): Promise<FaceBox[]> {
+/** One look at the frame as it lies. */
+export async function look(
+  { rgb, width, height }: RgbFrame,
+  options?: ModelOptions,
+  { path = yunetPath(), minScore = MIN_SCORE } = {},
+): Promise<FaceBox[]> {
   const { data, padW, padH } = packYunetInput(rgb, width, height);
   const input = { data, dims: [1, 3, padH, padW] };
   const names = STRIDES.flatMap((stride) => ['cls', 'obj', 'bbox', 'kps'].map((kind) => `${kind}_${stride}`));
-  const outputs = await runModel(yunetPath(), { input }, names, options);
-  const boxes = decodeYunetOutputs(outputs, padW, padH, width, height, MIN_SCORE);
+  const outputs = await runModel(path, { input }, names, options);
+  const boxes = decodeYunetOutputs(outputs, padW, padH, width, height, minScore);
   return nmsYunet(boxes, MAX_OVERLAP).sort((a, b) => areaOf(b) - areaOf(a));
 }
 

@@ -1,4 +1,4 @@
-import { realpath } from 'node:fs/promises';
+import { mkdir, realpath } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import {
   EXPORT_FORMAT_OPTIONS,
@@ -60,11 +60,14 @@ export async function exportActivePhoto(
     if (await isSameFile(chosen, sourcePath)) throw new Error('不能覆盖原照片，请换一个文件名或文件夹');
   }
 
+  const tell = (event: Omit<ExportProgressEvent, 'sourcePath'>) => onProgress({ sourcePath, ...event });
   const work = holdExportMemory(async () => {
-    onProgress({ phase: 'started', ratio: 0.1 });
+    tell({ phase: 'started', ratio: 0.1 });
+    // An album's folder for finished photos is made with the first one; never a drive that is away.
+    if (destDir) await mkdir(destDir).catch(() => {});
     const stamp = await watermarkStampFor(request.watermark);
     const source = await openSource(sourcePath, decodeOptions);
-    onProgress({ phase: 'progress', ratio: 0.4, message: '正在处理照片…' });
+    tell({ phase: 'progress', ratio: 0.4, message: '正在处理照片…' });
     const framing = withoutBlackCorners(source, geometry);
     const frame = await renderSource(source, params, framing, openFindings(photo, known), {
       autoColorBase: autoColorBase?.colour,
@@ -75,7 +78,7 @@ export async function exportActivePhoto(
           colourFor: async (whole) => ({ params, autoColorBase: await autoColorOfFile(whole, source.raw) }),
         }),
     });
-    onProgress({ phase: 'progress', ratio: 0.7, message: '正在写入文件…' });
+    tell({ phase: 'progress', ratio: 0.7, message: '正在写入文件…' });
     const encoded = await encodePhoto(frame, sourcePath, { format, quality, stamp, alsoExportClean });
     giveBackRgba(frame.pixels);
 
@@ -93,7 +96,7 @@ export async function exportActivePhoto(
       written = await addPhoto(encoded, destDir!, base, extension);
     }
     const { destPath, cleanPath } = written;
-    onProgress({ phase: 'progress', ratio: 1, warnings: frame.warnings, cleanPath });
+    tell({ phase: 'progress', ratio: 1, warnings: frame.warnings, cleanPath });
     return destPath;
   });
   onWork(work);

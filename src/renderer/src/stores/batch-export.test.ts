@@ -50,8 +50,8 @@ const tell = (completed: number, sourcePath: string, status: 'success' | 'error'
   registry.push('editor:batchExportProgress', progress);
   return settle();
 };
-const tellSingle = (event: ExportProgressEvent) => {
-  registry.push('editor:exportProgress', event);
+const tellSingle = (event: Omit<ExportProgressEvent, 'sourcePath'>, sourcePath = '/x.jpg') => {
+  registry.push('editor:exportProgress', { sourcePath, ...event });
   return settle();
 };
 const summary = (more: Partial<BatchExportSummary>): BatchExportSummary => ({
@@ -78,6 +78,7 @@ test('a batch and a single export each keep their row, and mark their photos', a
   let save: (path: string) => void = () => {};
   const exported = exports.trackSingleExport('x.jpg', '/x.jpg', () => new Promise((done) => (save = done)));
   await tellSingle({ phase: 'progress', ratio: 0.9 });
+  await tellSingle({ phase: 'started' }, '/goes to the album.jpg');
   expect(exports.single, 'nothing before it is known where the file goes').toBeNull();
   await tellSingle({ phase: 'started', ratio: 0.1 });
   await tell(2, '/b.jpg', 'error');
@@ -109,7 +110,7 @@ test('a dismissed dialog leaves no row, a failure tells its reason and counts ev
   answer(null);
   await dismissed;
   await exports.trackSingleExport('a', '/a.jpg', async () => {
-    await tellSingle({ phase: 'started' });
+    await tellSingle({ phase: 'started' }, '/a.jpg');
     return null;
   });
   expect(exports).toMatchObject({ history: [], batch: null, single: null });

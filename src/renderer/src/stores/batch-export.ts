@@ -233,6 +233,7 @@ export const useBatchExportStore = defineStore('batchExport', () => {
     let id: string | undefined;
     let warnings: string[] = [];
     const stopFollowing = api.editor.onExportProgress?.((event) => {
+      if (event.sourcePath !== sourcePath) return;
       if (event.phase === 'started') {
         id ??= beginSingleExport(name, sourcePath);
         if (event.ratio !== undefined) setSingleExportProgress(event.ratio, '已选择保存位置…');

@@ -42,3 +42,19 @@ export function backlogAgeSeconds(
   const age = Math.floor(nowMs / 1000) - Math.floor(oldestPendingCtime);
   return age >= 0 ? age : null;
 }
+
+export function backlogText(seconds: number): string {
+  const units: [name: string, seconds: number][] = [
+    ['天', 86400],
+    ['小时', 3600],
+    ['分钟', 60],
+  ];
+  const [name, size] = units.find(([, least]) => seconds >= least) ?? ['秒', 1];
+  return `${Math.floor(seconds / size)} ${name}`;
+}
+
+/** Null when there is nothing to tell. */
+export function machineTip(boundMachineCount: number | null | undefined): string | null {
+  if (!boundMachineCount || boundMachineCount < 1) return null;
+  return `当前${boundMachineCount > 1 ? '有' : ''} ${boundMachineCount} 台机器绑定本相册`;
+}

@@ -129,6 +129,11 @@ export function useDecorationEditor(albumId: number) {
     save(id);
   }
 
+  function finishSaving() {
+    sendWaiting();
+    return lastSave;
+  }
+
   function scheduleSave(id: number) {
     if (waiting?.id === id) clearTimeout(waiting.timer);
     else sendWaiting();
@@ -145,8 +150,7 @@ export function useDecorationEditor(albumId: number) {
   async function reload() {
     loading.value = true;
     error.value = '';
-    sendWaiting();
-    await lastSave;
+    await finishSaving();
     const [album, stickers] = await Promise.all([
       cloudLink.listAlbumDecorations(albumId),
       cloudLink.listDecorationLibrary(),
@@ -264,6 +268,7 @@ export function useDecorationEditor(albumId: number) {
     move: (id: number, posX: number, posY: number) =>
       change(id, (decoration) => placed(decoration, variant.value, { posX, posY })),
     scheduleSave,
+    finishSaving,
     resize: (widthRatio: number) =>
       edit((decoration) => placed(decoration, variant.value, { widthRatio: clamp(widthRatio, 0.05, 1) })),
     setOpacity: (opacity: number) => edit((decoration) => ({ ...decoration, opacity })),

@@ -61,6 +61,7 @@ test.each([
   [{ photoCount: 12, editedCount: 5 }, '已修5张，共12张'],
   [{ photoCount: 12 }, '共12张'],
   [{ kind: 'cloud', pendingCount: 3, photoCount: 10, ...ended }, '云端待下载 3 · 本地 10'],
+  [{ kind: 'cloud', pendingCount: 3, photoCount: 10, photos: [] }, '云端待下载 3 · 本地 0'],
   [{ kind: 'cloud', photoCount: 10, ...ended }, '已结束 · 10张'],
   [{ kind: 'cloud', photoCount: 10 }, '人工修图 · 10张'],
   [{ kind: 'cloud', enableManualRetouch: false, enableAiRetouch: true }, 'AI修图'],

@@ -64,7 +64,9 @@ export function coverBadge(project: ProjectRecord): string {
   if (!isCloud(project)) {
     return editedCount > 0 ? `已修${editedCount}张，共${photoCount}张` : `共${photoCount}张`;
   }
-  if (pendingCount > 0) return `云端待下载 ${pendingCount} · 本地 ${photoCount}`;
+  // Until its first photo is here, an album's card has the album's own count.
+  const localCount = project.photos?.length === 0 ? 0 : photoCount;
+  if (pendingCount > 0) return `云端待下载 ${pendingCount} · 本地 ${localCount}`;
   if (isAlbumEnded(project)) return `已结束 · ${photoCount}张`;
   const mode = RETOUCH_LABELS[retouchMode(project)];
   return photoCount > 0 ? `${mode} · ${photoCount}张` : mode;

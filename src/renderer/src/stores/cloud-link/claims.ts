@@ -25,11 +25,16 @@ export async function claimPhotos(
   return told(answer, message, (result) => ({ result }));
 }
 
-/** Quietly: the next renewal follows soon. */
-export async function renewClaims(albumId: number, fileNames: string[]): Promise<void> {
-  if (fileNames.length === 0) return;
+/**
+ * Quietly: the next renewal follows soon. False when one of them has ended, and another machine may have the photo.
+ */
+export async function renewClaims(albumId: number, fileNames: string[]): Promise<boolean> {
+  if (fileNames.length === 0) return true;
   const answer = await read((token) => api.cloudLink.renewClaims(token, albumId, [...fileNames]), '');
-  if (answer.ok) state.myClaimedNames = withNames(answer.data.claimed.map(photoNameKey));
+  if (!answer.ok) return true;
+  const claimed = answer.data.claimed.map(photoNameKey);
+  state.myClaimedNames = withNames(claimed);
+  return fileNames.every((name) => claimed.includes(photoNameKey(name)));
 }
 
 /** Whatever the service answers, this machine no longer works on the photos. */

@@ -3,6 +3,7 @@ import type {
   CloudAlbumSummary,
   CloudLinkSnapshot,
   CloudTransferItem,
+  CloudUploadAnswer,
   CloudUploadJob,
 } from '#shared/cloud-link-types';
 import { fileNameOf } from '#shared/photo-files';
@@ -12,7 +13,7 @@ import { showToast } from '../../lib/toast';
 import { useAuthStore } from '../auth';
 import { useLibraryStore } from '../library';
 import { useWorkspaceStore } from '../workspace';
-import { ask, read, telling, whileBusy, write, writeForData } from './ask';
+import { ask, read, telling, told, whileBusy, write, writeForData, type Told } from './ask';
 import { EXPORT_AND_UPLOAD_KEY, forgetAlbums, state, uploadedNameSet } from './state';
 
 const MAX_TRANSFERS = 200;
@@ -182,10 +183,19 @@ export async function retry(itemId: string): Promise<void> {
 export async function uploadExportedPaths(jobs: CloudUploadJob[]): Promise<boolean> {
   const albumId = state.snapshot?.binding?.albumId;
   if (!albumId || jobs.length === 0) return false;
+  const answer = await uploadToAlbum(albumId, jobs);
+  return answer.ok && answer.result.failed === 0;
+}
+
+/** Ok also when some of the photos failed: `result` tells how many. */
+export function uploadToAlbum(
+  albumId: number,
+  jobs: CloudUploadJob[],
+): Promise<Told<{ result: CloudUploadAnswer }>> {
   return whileBusy(async () => {
     const call = (token: string) => api.cloudLink.upload(token, albumId, toIpcSafe(jobs));
     const answer = await telling(ask(call, '上传失败'));
-    if (!answer.ok) return false;
+    if (!answer.ok) return answer;
     const { succeeded = 0, failed = 0 } = answer.data ?? {};
     const texts = [
       succeeded > 0 && `已回传 ${succeeded} 张到美颜无水印`,
@@ -193,7 +203,7 @@ export async function uploadExportedPaths(jobs: CloudUploadJob[]): Promise<boole
     ];
     state.message = texts.filter(Boolean).join('，') || '上传完成';
     await refresh();
-    return failed === 0;
+    return told(answer, state.message, () => ({ result: { succeeded, failed } }));
   });
 }
 

@@ -1,3 +1,4 @@
+import { DEFAULT_PREVIEW_LONG_EDGE } from '#shared/editor-types';
 import type { LibraryPhoto } from '#shared/library-types';
 import {
   neighborPrefetchDirection,
@@ -9,6 +10,7 @@ import { rawDecodeOptions } from '#shared/raw-decode-options';
 import { useLibraryStore } from '../library';
 import { sameNavigation } from './counters';
 import { loadPhotoEdit } from './photo-edit-cache';
+import { state } from './state';
 
 let direction: NeighborDirection = 'next';
 
@@ -17,16 +19,25 @@ export function noteMove(fromId: string | undefined, toId: string) {
   direction = neighborPrefetchDirection(useLibraryStore().sortedPhotos, fromId, toId, direction);
 }
 
+/** As large as photos are opened at present. */
+let openingLongEdge = DEFAULT_PREVIEW_LONG_EDGE;
+
 /** Decodes the photo that is probably opened next. */
 export async function scheduleNeighborDecodePrefetch(photo: LibraryPhoto, longEdge: number) {
+  openingLongEdge = longEdge;
   const neighbor = pickAdjacentNeighbor(useLibraryStore().sortedPhotos, photo.id, direction);
-  if (!neighbor || !api.editor.prefetchDecodedPreview) return;
+  if (neighbor) await decodeAhead(neighbor);
+}
+
+/** For a photo that is opened next. It takes the place of the one that was decoded ahead before. */
+export async function decodeAhead({ id, path }: LibraryPhoto) {
+  if (!api.editor.prefetchDecodedPreview) return;
   const current = sameNavigation();
-  const edit = await loadPhotoEdit(neighbor.id, neighbor.path);
+  const edit = await loadPhotoEdit(id, path);
   if (!current()) return;
-  logPhotoSwitchTrace('prefetch-neighbor', { photoId: neighbor.id, from: photo.id });
+  logPhotoSwitchTrace('prefetch-neighbor', { photoId: id, from: state.photo?.id });
   try {
-    await api.editor.prefetchDecodedPreview(neighbor.path, longEdge, rawDecodeOptions(edit));
+    await api.editor.prefetchDecodedPreview(path, openingLongEdge, rawDecodeOptions(edit));
   } catch (failure) {
     console.warn('[editor] prefetchDecodedPreview failed:', failure);
   }

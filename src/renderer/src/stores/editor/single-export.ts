@@ -1,6 +1,7 @@
 import type { ExportImageFormat } from '#shared/export-types';
 import { fileNameOf } from '#shared/photo-files';
 import { failureText } from '../../lib/failure-text';
+import { showToast } from '../../lib/toast';
 import { useBatchExportStore } from '../batch-export';
 import { useLibraryStore } from '../library';
 import { counters } from './counters';
@@ -8,6 +9,8 @@ import { deliveredGeometry } from './framing';
 import { editedPhoto, liveParams } from './live-edit';
 import { state } from './state';
 import { activeWatermark } from './watermark';
+
+const FINISHED_QUALITY = 92;
 
 export interface ExportImageOptions {
   /** With a watermark: a second file without it. */
@@ -61,5 +64,47 @@ export async function exportImage(
     state.exportError = failureText(failure, '导出失败');
     console.error('[editor] exportImage failed:', state.exportError);
     return null;
+  }
+}
+
+export interface FinishedFile {
+  path: string;
+  /** Whether the photo is still open, with the same edit. */
+  isCurrent(): boolean;
+}
+
+/**
+ * The open photo for the album's viewers: without the user's watermark, and beside whatever else is exported. It has no
+ * row in the list of exports, since whoever sends it tells how far it is.
+ */
+export async function exportFinished(destDir: string): Promise<FinishedFile> {
+  const photo = editedPhoto();
+  const params = liveParams();
+  if (!photo || !params) throw new Error('照片还没有打开，请稍后再试');
+  const look = () => JSON.stringify([liveParams(), deliveredGeometry()]);
+  const exported = look();
+  let warnings: string[] = [];
+  const stopFollowing = api.editor.onExportProgress?.((event) => {
+    if (event.sourcePath === photo.path) warnings = event.warnings ?? warnings;
+  });
+  try {
+    const path = await api.editor.exportImage(
+      params,
+      deliveredGeometry(),
+      'jpeg',
+      FINISHED_QUALITY,
+      undefined,
+      false,
+      destDir,
+      photo.name,
+      counters.previewSessionId ?? undefined,
+      state.autoColorApplied,
+    );
+    if (!path) throw new Error('导出失败');
+    useLibraryStore().markExported(photo.id);
+    if (warnings.length > 0) showToast(`「${photo.name}」${warnings.join('；')}`, { duration: 8000 });
+    return { path, isCurrent: () => editedPhoto()?.id === photo.id && look() === exported };
+  } finally {
+    stopFollowing?.();
   }
 }

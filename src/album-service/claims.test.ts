@@ -1,0 +1,41 @@
+import { afterAll, expect, test } from 'vitest';
+import { shareAlbum, signInTo, startTestService } from '../../tests/support/album-service';
+
+const service = await startTestService();
+afterAll(service.close);
+
+test('a photo belongs to one machine until it is left, or two minutes after the machine was last heard', async () => {
+  const studio = await signInTo(service, 'studio', '13800138000');
+  const laptop = await signInTo(service, 'laptop', '13900139000');
+  const albumId = await shareAlbum(studio, laptop);
+  const guest = await signInTo(service, 'guest', '13700137000');
+  const claim = async (who: typeof studio, deviceName: string, ...fileNames: string[]) => {
+    const { ok, data } = await who.ask('claimPhotos', { args: { albumId, fileNames, deviceName } });
+    return ok && [data!.claimed, data!.conflicts.map((conflict) => conflict.deviceName)];
+  };
+  const renew = async (who: typeof studio) =>
+    (await who.ask('renewClaims', { args: { albumId, fileNames: ['1_a.jpg'] } })).data!.claimed;
+  const held = async () =>
+    (await studio.ask('listClaims', { args: { albumId } })).data!.map(({ deviceId }) => deviceId);
+
+  expect(await claim(guest, 'G', '1_a.jpg'), 'of an album that is not theirs').toBe(false);
+  expect(await claim(studio, 'S', '1_a.jpg')).toEqual([['1_a.jpg'], []]);
+  expect(await claim(laptop, 'L', '1_A.JPG', '2_b.jpg')).toEqual([['2_b.jpg'], ['S']]);
+  expect(await renew(laptop)).toEqual([]);
+  await laptop.ask('releaseClaims', { args: { albumId, fileNames: ['1_a.jpg', '2_b.jpg'] } });
+  expect(await held()).toEqual(['studio']);
+
+  service.clock.now += 100_000;
+  expect(await renew(studio)).toEqual(['1_a.jpg']);
+  service.clock.now += 119_000;
+  expect(await claim(laptop, 'L', '1_a.jpg')).toEqual([[], ['S']]);
+  service.clock.now += 1000;
+  expect(await renew(studio), 'it has slept').toEqual([]);
+  expect(await claim(laptop, 'L', '1_a.jpg')).toEqual([['1_a.jpg'], []]);
+
+  await laptop.ask('presenceLeave', { args: { albumId } });
+  expect(await held()).toEqual([]);
+  await claim(laptop, 'L', '1_a.jpg');
+  await laptop.ask('logout');
+  expect(await held()).toEqual([]);
+});

@@ -1,0 +1,68 @@
+import { photoNameKey } from '#shared/album-photo-names';
+import type { ServiceClaim } from '#shared/album-service-wire';
+import type { RequestWork } from './requests';
+import type { Service } from './service';
+
+/** After its last renewal. A machine that died holds nothing up. */
+const CLAIM_MS = 120_000;
+
+/** Which machine works on which photo. */
+export function claimWork({ database, albums, now }: Service) {
+  const held = database.prepare<[number, string, number], ServiceClaim>(
+    `SELECT file_name AS fileName, device_name AS deviceName, device_id AS deviceId FROM claims
+     WHERE album_id = ? AND name_key = ? AND ends_at > ?`,
+  );
+  const claim = database.prepare(
+    `INSERT OR REPLACE INTO claims (album_id, name_key, file_name, device_id, device_name, ends_at)
+     VALUES (?, ?, ?, ?, ?, ?)`,
+  );
+  const renew = database.prepare(
+    'UPDATE claims SET ends_at = ? WHERE album_id = ? AND name_key = ? AND device_id = ? AND ends_at > ?',
+  );
+  const release = database.prepare(
+    'DELETE FROM claims WHERE album_id = ? AND name_key = ? AND device_id = ?',
+  );
+
+  return {
+    claimPhotos({ albumId, fileNames, deviceName }, { userId, deviceId }) {
+      albums.enter(albumId, userId);
+      const claimed: string[] = [];
+      const conflicts: ServiceClaim[] = [];
+      database.transaction(() => {
+        for (const fileName of fileNames) {
+          const key = photoNameKey(fileName);
+          const other = held.get(albumId, key, now());
+          if (other && other.deviceId !== deviceId) {
+            conflicts.push(other);
+            continue;
+          }
+          claim.run(albumId, key, fileName, deviceId, deviceName, now() + CLAIM_MS);
+          claimed.push(fileName);
+        }
+      })();
+      return { claimed, conflicts };
+    },
+
+    /** What has ended meanwhile isn't named: another machine may have it. */
+    renewClaims({ albumId, fileNames }, { userId, deviceId }) {
+      albums.enter(albumId, userId);
+      const isRenewed = (fileName: string) =>
+        renew.run(now() + CLAIM_MS, albumId, photoNameKey(fileName), deviceId, now()).changes > 0;
+      return { claimed: fileNames.filter(isRenewed) };
+    },
+
+    releaseClaims({ albumId, fileNames }, { deviceId }) {
+      for (const fileName of fileNames) release.run(albumId, photoNameKey(fileName), deviceId);
+    },
+
+    listClaims({ albumId }, { userId }) {
+      albums.enter(albumId, userId);
+      return database
+        .prepare<[number, number], ServiceClaim>(
+          `SELECT file_name AS fileName, device_name AS deviceName, device_id AS deviceId FROM claims
+           WHERE album_id = ? AND ends_at > ?`,
+        )
+        .all(albumId, now());
+    },
+  } satisfies Partial<RequestWork>;
+}

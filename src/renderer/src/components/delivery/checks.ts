@@ -1,0 +1,107 @@
+import { ref, toValue, watch, type MaybeRefOrGetter } from 'vue';
+import type { AlbumProgress } from '#shared/cloud-link-types';
+import type { ProjectRecord } from '#shared/library-types';
+import { useAuthStore } from '../../stores/auth';
+import { useCloudLinkStore } from '../../stores/cloud-link';
+import { albumMediaDetailToSlots, albumMediaHasFace } from '../../utils/album-media';
+
+/** 'hint': worth a look, and in nobody's way. */
+type Mark = 'ok' | 'blocking' | 'hint';
+
+export interface DeliveryCheck {
+  mark: Mark;
+  title: string;
+  text: string;
+  /** What its button does while something is missing. */
+  action?: { label: string; to: 'media' | 'watermark' | 'send-back'; isPrimary?: boolean };
+}
+
+export function retouchLabel(project: ProjectRecord | null | undefined): string {
+  if (project?.enableManualRetouch !== false) return '人工修图';
+  return project.enableAiRetouch ? 'AI修图' : '无修图';
+}
+
+/** Why no pack can begin; empty when one can. */
+export function packBlockReason(
+  isDriveBound: boolean,
+  { retouchedPending, uploaded }: Pick<AlbumProgress, 'retouchedPending' | 'uploaded'>,
+): string {
+  if (!isDriveBound) return '请先绑定百度网盘';
+  if (retouchedPending > 0) return `还有 ${retouchedPending} 张已修未回传，请先回传`;
+  return uploaded > 0 ? '' : '还没有已回传成片，请先完成修图回传';
+}
+
+/** What the service tells of the album's looks. A failed look-up counts as nothing there. */
+export function useAlbumLooks(album: MaybeRefOrGetter<number | undefined>) {
+  const cloudLink = useCloudLinkStore();
+  const auth = useAuthStore();
+  const hasMedia = ref(false);
+  const watermarkCount = ref(0);
+  watch(
+    () => toValue(album),
+    async (albumId) => {
+      hasMedia.value = false;
+      watermarkCount.value = 0;
+      if (!albumId) return;
+      if (auth.panBound === null) void auth.refreshPanStatus();
+      const [media, watermarks] = await Promise.all([
+        cloudLink.findAlbumMedia(albumId),
+        cloudLink.listWatermarkImages(albumId),
+      ]);
+      if (albumId !== toValue(album)) return;
+      hasMedia.value = media.ok && albumMediaHasFace(albumMediaDetailToSlots(media.detail));
+      watermarkCount.value = watermarks.ok ? watermarks.list.length : 0;
+    },
+    { immediate: true },
+  );
+  return { hasMedia, watermarkCount };
+}
+
+interface Facts {
+  isDriveBound: boolean;
+  hasMedia: boolean;
+  watermarkCount: number;
+  retouchLabel: string;
+  progress: Pick<AlbumProgress, 'retouchedPending' | 'uploaded'>;
+}
+
+export function deliveryChecks(facts: Facts): DeliveryCheck[] {
+  const { isDriveBound, hasMedia, watermarkCount, progress } = facts;
+  const { retouchedPending, uploaded } = progress;
+  const settings = (to: 'media' | 'watermark') => ({ label: '去设置', to });
+  const sendBack = (label: string) => ({ label, to: 'send-back', isPrimary: true }) as const;
+  return [
+    isDriveBound
+      ? { mark: 'ok', title: '百度网盘已绑定', text: '相册主人网盘可写，跨账号修图回传正常' }
+      : { mark: 'blocking', title: '百度网盘未绑定', text: '请先在用户中心完成网盘授权' },
+    {
+      mark: hasMedia ? 'ok' : 'blocking',
+      title: hasMedia ? '开场素材已配置' : '开场素材未配置',
+      text: '开屏封面 / 顶部宣传图 / 分享封面图',
+      action: hasMedia ? undefined : settings('media'),
+    },
+    {
+      mark: 'ok',
+      title: `修图模式：${facts.retouchLabel}`,
+      text: '观众端将按相册修图模式读取对应目录',
+    },
+    {
+      mark: retouchedPending > 0 ? 'blocking' : 'ok',
+      title: retouchedPending > 0 ? `还有 ${retouchedPending} 张已修未回传` : '没有待回传的修后图',
+      text: retouchedPending > 0 ? '这些照片观众暂时看不到' : '',
+      action: retouchedPending > 0 ? sendBack('立即回传') : undefined,
+    },
+    {
+      mark: uploaded > 0 ? 'ok' : 'blocking',
+      title: uploaded > 0 ? `已有 ${uploaded} 张回传成片可打包` : '还没有已回传成片',
+      text: '打包只会包含「美颜无水印」目录中的成片',
+      action: uploaded > 0 ? undefined : sendBack('去精修回传'),
+    },
+    {
+      mark: watermarkCount > 0 ? 'ok' : 'hint',
+      title: watermarkCount > 0 ? `水印已设置（${watermarkCount}）` : '水印设置为空',
+      text: '可不设置水印直接交付',
+      action: watermarkCount > 0 ? undefined : settings('watermark'),
+    },
+  ];
+}
