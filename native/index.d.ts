@@ -69,8 +69,6 @@ export interface ColorGradeBundleOptions
   avoidBright?: boolean;
   /** What of the bands' moves the AI has proposed. Without it, all of them are guarded as its own. */
   aiBands?: Pick<ProcessParams, 'hslBandSaturation' | 'hslBandLightness'> | null;
-  /** Mixes the grade in where the mask says; all else stays as it was. */
-  layer?: LayerMask;
 }
 
 /**
@@ -84,6 +82,21 @@ export function processColorGradeBundle(
   height: number,
   params: Partial<ProcessParams>,
   options?: ColorGradeBundleOptions,
+): Promise<Float32Array>;
+
+/** Only the first layer's grade may look around a pixel. */
+export interface LayerGrade {
+  params: Partial<ProcessParams>;
+  mask: LayerMask;
+}
+
+/** Mixes each layer's grade in where its mask says, all in one pass over the pixels. */
+export function gradeLayers(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  layers: readonly LayerGrade[],
+  options?: FrameWorkOptions & Pick<ColorGradeOptions, 'placement' | 'photoToBuffer'>,
 ): Promise<Float32Array>;
 
 /** Bends a frame about its centre, positive strengths to the barrel form. With 0 it answers the buffer given. */

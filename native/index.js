@@ -82,6 +82,7 @@ const frameOperation =
       : endedBy(options.signal, (cancelled) => operation(rgb, width, height, edit, options, cancelled));
 
 export const processColorGradeBundle = frameOperation(engine.processColorGradeBundle);
+export const gradeLayers = frameOperation(engine.gradeLayers);
 export const distortLens = frameOperation(engine.distortLens);
 export const changeBackground = frameOperation(engine.changeBackground);
 export const correctLight = frameOperation(engine.correctLight);

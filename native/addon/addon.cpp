@@ -51,6 +51,27 @@ void runHere(const std::vector<Pass>& passes) {
   }
 }
 
+/** A job that answers what its passes fill. The inputs that are objects stay as long. */
+Jobs::Request fillingJob(const Napi::Value& filled, std::vector<Pass> passes,
+                         std::initializer_list<Napi::Value> inputs) {
+  Jobs::Request request{std::move(passes), [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
+  request.held.push_back(Napi::Persistent(filled.As<Napi::Object>()));
+  for (const Napi::Value& input : inputs) {
+    if (input.IsObject()) request.held.push_back(Napi::Persistent(input.As<Napi::Object>()));
+  }
+  return request;
+}
+
+/** Answers the array once the passes have filled it, or the promise of that. */
+Napi::Value fill(const Napi::Value& array, std::vector<Pass> passes, std::initializer_list<Napi::Value> inputs,
+                 bool atOnce = false) {
+  if (atOnce) {
+    runHere(passes);
+    return array;
+  }
+  return array.Env().GetInstanceData<Jobs>()->start(array.Env(), fillingJob(array, std::move(passes), inputs));
+}
+
 /**
  * What each operation from one frame to another is called with: (rgb, width, height, ..., options, cancelled?). One
  * that looks at each pixel alone can work in place.
@@ -81,16 +102,9 @@ struct FrameCall {
       runHere(work);
       return made;
     }
-    Jobs::Request request{std::move(work), [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
-    for (const Napi::Object& object : {Napi::Object(made), Napi::Object(rgb), options}) {
-      request.held.push_back(Napi::Persistent(object));
-    }
-    if (edit.IsObject()) request.held.push_back(Napi::Persistent(edit.As<Napi::Object>()));
+    Jobs::Request request = fillingJob(made, std::move(work), {rgb, options, edit, cancelled});
     request.background = options.Get("background").ToBoolean();
-    if (cancelled.IsTypedArray()) {
-      request.held.push_back(Napi::Persistent(cancelled.As<Napi::Object>()));
-      request.cancelled = cancelled.As<Napi::Int32Array>().Data();
-    }
+    if (cancelled.IsTypedArray()) request.cancelled = cancelled.As<Napi::Int32Array>().Data();
     return env.GetInstanceData<Jobs>()->start(env, std::move(request));
   }
 
@@ -113,10 +127,29 @@ Napi::Value processColorGradeBundle(const Napi::CallbackInfo& info) {
   const Napi::Value ai = call.options.Get("aiBands");
   Grade grade = setUpGrade({params, call.placement, look, avoidBright, readAiBands(ai.IsObject() ? ai : info[3])});
   if (grade.empty()) return call.rgb;
-  const LayerMask layer =
-      readLayerMask(call.options.Get("layer"), call.options.Get("photoToBuffer"), call.width, call.height);
   return call.start([&](float* graded) {
-    return gradePasses(std::move(grade), call.rgb.Data(), graded, call.width, call.height, call.placement, layer);
+    return gradePasses({{std::move(grade)}}, call.rgb.Data(), graded, call.width, call.height, call.placement);
+  });
+}
+
+/** (rgb, width, height, layers, options, cancelled?) → the frame with each layer's grade, or the promise of it. */
+Napi::Value gradeLayers(const Napi::CallbackInfo& info) {
+  const FrameCall call(info);
+  const auto list = info[3].As<Napi::Array>();
+  std::vector<LayerGrade> layers;
+  for (uint32_t i = 0; i < list.Length(); i++) {
+    const Napi::Object layer = list.Get(i).ToObject();
+    Grade grade = setUpGrade({readParams(layer.Get("params").ToObject()), call.placement, {}, false});
+    if (grade.empty()) continue;
+    if (!layers.empty() && grade.looksAround()) {
+      throw Napi::TypeError::New(call.env, "Only the first layer can look around");
+    }
+    layers.push_back({std::move(grade), readLayerMask(layer.Get("mask"), call.options.Get("photoToBuffer"), call.width,
+                                                      call.height)});
+  }
+  if (layers.empty()) return call.rgb;
+  return call.start([&](float* graded) {
+    return gradePasses(std::move(layers), call.rgb.Data(), graded, call.width, call.height, call.placement);
   });
 }
 
@@ -158,21 +191,6 @@ Napi::Value correctLight(const Napi::CallbackInfo& info) {
       true);
 }
 
-/** Answers the cells once the passes have filled them, or the promise of that. */
-Napi::Value fillCells(const Napi::Value& cells, std::vector<Pass> passes, std::initializer_list<Napi::Value> inputs,
-                      bool atOnce = false) {
-  if (atOnce) {
-    runHere(passes);
-    return cells;
-  }
-  Jobs::Request request{std::move(passes), [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
-  request.held.push_back(Napi::Persistent(cells.As<Napi::Object>()));
-  for (const Napi::Value& input : inputs) {
-    if (input.IsObject()) request.held.push_back(Napi::Persistent(input.As<Napi::Object>()));
-  }
-  return cells.Env().GetInstanceData<Jobs>()->start(cells.Env(), std::move(request));
-}
-
 /** (before, after, width, height, mask, range) → the promise of three cells for each pixel. */
 Napi::Value correctionBetween(const Napi::CallbackInfo& info) {
   const int width = info[2].ToNumber(), height = info[3].ToNumber();
@@ -181,7 +199,7 @@ Napi::Value correctionBetween(const Napi::CallbackInfo& info) {
   const PhotoPlane mask = readPhotoPlane(info[4], info.Env().Undefined(), width, height);
   const Pass pass = correctionBetweenPass(before.Data(), after.Data(), cells.Data(), width, height, mask,
                                           info[5].ToNumber().FloatValue());
-  return fillCells(cells, {pass}, {before, after, info[4]});
+  return fill(cells, {pass}, {before, after, info[4]});
 }
 
 /** (rgb, width, height, mask) → the promise of a number for each pixel. */
@@ -191,7 +209,7 @@ Napi::Value refineMask(const Napi::CallbackInfo& info) {
   Napi::Float32Array refined = newPixels(info.Env(), size_t(width) * height);
   const PhotoPlane mask = readPhotoPlane(info[3], info.Env().Undefined(), width, height);
   if (!mask) throw Napi::TypeError::New(info.Env(), "No mask");
-  return fillCells(refined, maskEdgePasses(rgb.Data(), refined.Data(), width, height, mask), {rgb, info[3]});
+  return fill(refined, maskEdgePasses(rgb.Data(), refined.Data(), width, height, mask), {rgb, info[3]});
 }
 
 /** (rgb, width, height, blur, options, cancelled?) → the frame with its streaks, or the promise of it. */
@@ -230,7 +248,7 @@ Napi::Value findFaceLight(const Napi::CallbackInfo& info) {
   Napi::Array cells = Napi::Array::New(info.Env());
   std::vector<FacePatch> patches = readFacePatches(info[4], width, height, cells);
   if (patches.empty()) return cells;
-  return fillCells(cells, {faceLightPass(tool, rgb.Data(), width, std::move(patches))}, {rgb, info[4]},
+  return fill(cells, {faceLightPass(tool, rgb.Data(), width, std::move(patches))}, {rgb, info[4]},
                    info[5].ToBoolean());
 }
 
@@ -241,7 +259,7 @@ Napi::Value findClothFolds(const Napi::CallbackInfo& info) {
   ClothPatch patch = readClothPatch(info[3].ToObject(), width, height);
   Napi::Int8Array cells = Napi::Int8Array::New(info.Env(), size_t(patch.columns) * patch.rows);
   patch.cells = cells.Data();
-  return fillCells(cells, {clothFoldsPass(rgb.Data(), width, patch)}, {rgb, info[3]}, info[4].ToBoolean());
+  return fill(cells, {clothFoldsPass(rgb.Data(), width, patch)}, {rgb, info[3]}, info[4].ToBoolean());
 }
 
 /** (rgb, width, height, fields, options, cancelled?) → the warped pixels or the promise of them. */
@@ -277,20 +295,18 @@ struct PictureCall {
 
   /** `pass(picture, pixels)` fills the frame, which the promise answers. */
   template <class MakePass>
-  Napi::Promise start(Napi::Float32Array frame, MakePass pass) const {
+  Napi::Value start(Napi::Float32Array frame, MakePass pass) const {
     if (frame.ArrayBuffer() == samples.ArrayBuffer()) throw Napi::TypeError::New(env, "A picture can't be its frame");
     const void* const from = static_cast<const uint8_t*>(samples.ArrayBuffer().Data()) + samples.ByteOffset();
     const auto of = [&]<class Sample>(const Sample* typed) {
       return pass(Picture<Sample>{typed, width, height}, frame.Data());
     };
     const auto type = samples.TypedArrayType();
-    Jobs::Request request{{type == napi_float32_array  ? of(static_cast<const float*>(from))
-                           : type == napi_uint16_array ? of(static_cast<const uint16_t*>(from))
-                                                       : of(static_cast<const uint8_t*>(from))},
-                          [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
-    request.held.push_back(Napi::Persistent<Napi::Object>(frame));
-    request.held.push_back(Napi::Persistent<Napi::Object>(samples));
-    return env.GetInstanceData<Jobs>()->start(env, std::move(request));
+    return fill(frame,
+                {type == napi_float32_array  ? of(static_cast<const float*>(from))
+                 : type == napi_uint16_array ? of(static_cast<const uint16_t*>(from))
+                                             : of(static_cast<const uint8_t*>(from))},
+                {samples});
   }
 
   Napi::Env env;
@@ -317,11 +333,7 @@ Napi::Value quantizeRgba(const Napi::CallbackInfo& info) {
   if (!alpha && bytes.ElementLength() != 3 * pixels) {
     throw Napi::TypeError::New(info.Env(), "A pixel has three or four bytes");
   }
-  Jobs::Request request{{quantizingPass(rgb.Data(), bytes.Data(), pixels, alpha)},
-                        [](Napi::Env, const Jobs::Held& held) { return held[0].Value(); }};
-  request.held.push_back(Napi::Persistent<Napi::Object>(bytes));
-  request.held.push_back(Napi::Persistent<Napi::Object>(rgb));
-  return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
+  return fill(bytes, {quantizingPass(rgb.Data(), bytes.Data(), pixels, alpha)}, {rgb});
 }
 
 /** (rgb, mask, range, at once?) → the mask, one byte a pixel, or the promise of it. */
@@ -330,7 +342,7 @@ Napi::Value maskRange(const Napi::CallbackInfo& info) {
   auto mask = info[1].As<Napi::Uint8Array>();
   if (rgb.ElementLength() != 3 * mask.ElementLength()) throw Napi::TypeError::New(info.Env(), "A pixel has one byte");
   const Pass pass = rangePass(rgb.Data(), mask.Data(), mask.ElementLength(), readRange(info[2].ToObject()));
-  return fillCells(mask, {pass}, {rgb}, info[3].ToBoolean());
+  return fill(mask, {pass}, {rgb}, info[3].ToBoolean());
 }
 
 /** (strokes, plane, width, height, at once?) → the plane or the promise of it, drawn. */
@@ -341,7 +353,7 @@ Napi::Value drawStrokes(const Napi::CallbackInfo& info) {
     throw Napi::TypeError::New(info.Env(), "A cell has one number");
   }
   const Pass pass = strokesPass(readStrokes(info[0], width, height), plane.Data(), width, height);
-  return fillCells(plane, {pass}, {info[0]}, info[4].ToBoolean());
+  return fill(plane, {pass}, {info[0]}, info[4].ToBoolean());
 }
 
 Napi::Float32Array resizedFrame(const Napi::CallbackInfo& info) {
@@ -396,6 +408,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("hasLensfun", hasLensfun);
   add("lensfunDetail", lensfunDetail);
   add("processColorGradeBundle", processColorGradeBundle);
+  add("gradeLayers", gradeLayers);
   add("distortLens", distortLens);
   add("toneSkin", toneSkin);
   add("correctLight", correctLight);

@@ -204,6 +204,7 @@ BackgroundEdit readBackgroundEdit(const Napi::Object& record, const Napi::Value&
     const auto light = part.As<Napi::Object>();
     edit.evenLight = float(readNumber(light, "strength"));
     edit.lift = plane(light.Get("lift"));
+    if (!edit.lift) throw Napi::TypeError::New(record.Env(), "Even light without its lift");
   }
   if (const Napi::Value part = record.Get("fill"); part.IsObject() && edit.person) {
     const auto fill = part.As<Napi::Object>();
@@ -219,6 +220,7 @@ BackgroundEdit readBackgroundEdit(const Napi::Object& record, const Napi::Value&
     const auto sky = part.As<Napi::Object>();
     edit.newSky = float(readNumber(sky, "coverage"));
     edit.sky = plane(sky.Get("matte"));
+    if (!edit.sky) throw Napi::TypeError::New(record.Env(), "A sky without its matte");
     edit.aroundSky = border(sky.Get("border"));
     edit.top = colour(sky.Get("top"));
     edit.bottom = colour(sky.Get("bottom"));
@@ -348,15 +350,20 @@ std::vector<LightCorrection> readCorrections(const Napi::Value& value, const Nap
   return corrections;
 }
 
-ClothPatch readClothPatch(const Napi::Object& record, int width, int height) {
+static CellArea readCellArea(const Napi::Object& record, int width, int height) {
   const auto area = record.Get("area").ToObject();
   const auto whole = [](const Napi::Object& object, const char* name) { return int(readNumber(object, name)); };
-  ClothPatch patch{whole(area, "x"),         whole(area, "y"),     whole(area, "width"), whole(area, "height"),
-                   whole(record, "columns"), whole(record, "rows")};
-  if (patch.x < 0 || patch.y < 0 || patch.columns < 1 || patch.rows < 1 || patch.width < patch.columns ||
-      patch.height < patch.rows || patch.x + patch.width > width || patch.y + patch.height > height) {
+  const CellArea read{whole(area, "x"),         whole(area, "y"),     whole(area, "width"), whole(area, "height"),
+                      whole(record, "columns"), whole(record, "rows")};
+  if (read.x < 0 || read.y < 0 || read.columns < 1 || read.rows < 1 || read.width < read.columns ||
+      read.height < read.rows || read.x + read.width > width || read.y + read.height > height) {
     throw Napi::RangeError::New(record.Env(), "A patch lies within its frame, and its cells hold a pixel or more");
   }
+  return read;
+}
+
+ClothPatch readClothPatch(const Napi::Object& record, int width, int height) {
+  ClothPatch patch{readCellArea(record, width, height)};
   patch.cloth = readPhotoPlane(record.Get("cloth"), record.Env().Undefined(), width, height);
   if (!patch.cloth) throw Napi::TypeError::New(record.Env(), "A patch without cloth");
   patch.finest = float(readNumber(record, "finest"));
@@ -368,18 +375,8 @@ std::vector<FacePatch> readFacePatches(const Napi::Value& value, int width, int 
   std::vector<FacePatch> patches;
   const auto list = value.As<Napi::Array>();
   for (uint32_t i = 0; i < list.Length(); i++) {
-    const Napi::Object record = list.Get(i).ToObject(), area = record.Get("area").ToObject();
-    FacePatch patch;
-    patch.x = int(readNumber(area, "x"));
-    patch.y = int(readNumber(area, "y"));
-    patch.width = int(readNumber(area, "width"));
-    patch.height = int(readNumber(area, "height"));
-    patch.columns = int(readNumber(record, "columns"));
-    patch.rows = int(readNumber(record, "rows"));
-    if (patch.x < 0 || patch.y < 0 || patch.columns < 1 || patch.rows < 1 || patch.width < patch.columns ||
-        patch.height < patch.rows || patch.x + patch.width > width || patch.y + patch.height > height) {
-      throw Napi::RangeError::New(value.Env(), "A patch lies within its frame, and its cells hold a pixel or more");
-    }
+    const Napi::Object record = list.Get(i).ToObject();
+    FacePatch patch{readCellArea(record, width, height)};
     patch.skin = readPhotoPlane(record.Get("skin"), value.Env().Undefined(), width, height);
     if (!patch.skin) throw Napi::TypeError::New(value.Env(), "A patch without skin");
     patch.face = float(readNumber(record, "face"));

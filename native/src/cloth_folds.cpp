@@ -18,19 +18,10 @@ constexpr float toe = 0.004f;
 
 /** How light each cell is, in stops. */
 Grid stopsIn(const ClothPatch& patch, const float* rgb, int frameWidth) {
-  Grid stops(patch.columns, patch.rows);
-  const double across = double(patch.width) / patch.columns, down = double(patch.height) / patch.rows;
-  for (int row = 0; row < patch.rows; row++) {
-    const int top = patch.y + int(row * down), bottom = std::max(top + 1, patch.y + int((row + 1) * down));
-    for (int column = 0; column < patch.columns; column++) {
-      const int left = patch.x + int(column * across), right = std::max(left + 1, patch.x + int((column + 1) * across));
-      float sum = 0;
-      for (int y = top; y < bottom; y++) {
-        const float* pixel = rgb + 3 * (size_t(y) * frameWidth + left);
-        for (int x = left; x < right; x++, pixel += 3) sum += luminance(pixel[0], pixel[1], pixel[2]);
-      }
-      stops.row(row)[column] = fastLog2(linearFromSrgb(sum / float((bottom - top) * (right - left))) + toe);
-    }
+  const auto [r, g, b] = coloursIn(patch, rgb, frameWidth);
+  Grid stops = r;
+  for (size_t i = 0; i < stops.values.size(); i++) {
+    stops.values[i] = fastLog2(linearFromSrgb(luminance(r.values[i], g.values[i], b.values[i])) + toe);
   }
   return stops;
 }
@@ -38,9 +29,7 @@ Grid stopsIn(const ClothPatch& patch, const float* rgb, int frameWidth) {
 Grid clothIn(const ClothPatch& patch) {
   Grid weights(patch.columns, patch.rows);
   PhotoPlane cloth = patch.cloth;
-  const AffineMap toFrame{double(patch.width) / patch.columns, 0, 0, double(patch.height) / patch.rows,
-                          double(patch.x), double(patch.y)};
-  cloth.toCells = compose(toFrame, cloth.toCells);
+  cloth.toCells = compose(patch.toFrame(), cloth.toCells);
   for (int row = 0; row < patch.rows; row++) {
     cloth.read(0, row, patch.columns, weights.row(row));
     // What is half skin says little about the cloth beside it.

@@ -1,16 +1,14 @@
 #pragma once
 #include <cstdint>
 
+#include "grid.h"
 #include "photo_plane.h"
 #include "thread_pool.h"
 
 namespace pellux {
 
-/** A part of a frame with garments in it, seen in cells that hold at least a pixel each. */
-struct ClothPatch {
-  /** In the frame's pixels. */
-  int x = 0, y = 0, width = 0, height = 0;
-  int columns = 0, rows = 0;
+/** With garments in it. */
+struct ClothPatch : CellArea {
   /** From the frame's pixels. */
   PhotoPlane cloth{};
   /** How wide the folds are, in cells: what is finer than the first or broader than the second stays. */

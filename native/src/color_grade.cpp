@@ -1,10 +1,12 @@
 #include "color_grade.h"
 
 #include <algorithm>
+#include <functional>
 #include <memory>
 
 #include "detail_scale.h"
 #include "light.h"
+#include "smooth_colour.h"
 #include "surroundings.h"
 
 namespace pellux {
@@ -22,43 +24,54 @@ Grade setUpGrade(const GradeSetup& setup) {
   return grade;
 }
 
+bool Grade::reads(bool Operator::*surroundings) const {
+  return std::any_of(operators.begin(), operators.end(), std::mem_fn(surroundings));
+}
+
 namespace {
 
-/** What the blocks of one grade share. */
+/** What the blocks of one job share. */
 struct SharedWork {
-  Grade grade;
+  std::vector<LayerGrade> layers;
   const float* rgb;
   float* graded;
   int width, height;
-  LayerMask layer;
   /** What the window operators look at beyond the pixels they write. */
   int margin = 0;
   std::unique_ptr<Surroundings> surroundings{};
+  std::unique_ptr<SmoothColour> smoothColour{};
 
   void gradeStrip(Strip& strip, const Window* window) const {
     const size_t offset = 3 * (size_t(strip.y) * width + strip.x);
     alignas(64) float share[Strip::capacity];
-    if (layer && !layer.read(strip.x, strip.y, strip.count, share)) {
-      std::copy_n(rgb + offset, 3 * strip.count, graded + offset);
-      return;
+    bool isLoaded = false;
+    for (const auto& [grade, mask] : layers) {
+      if (mask && !mask.read(strip.x, strip.y, strip.count, share)) continue;
+      if (!isLoaded) load(strip, rgb + offset, window);
+      isLoaded = true;
+      if (mask) {
+        const StripLight before(strip);
+        run(grade, strip);
+        for (int i = 0; i < strip.count; i++) share[i] = 1 - share[i];
+        before.mixInto(strip, share);
+      } else {
+        run(grade, strip);
+      }
     }
-    if (window) window->read(strip.x, strip.y, strip.count, strip.r, strip.g, strip.b);
-    else spread(strip, rgb + offset);
-    for (int i = 0; i < strip.count; i++) strip.source[i] = luminance(strip.r[i], strip.g[i], strip.b[i]);
-    if (surroundings) surroundings->compare(strip);
-    decode(strip);
-    if (layer) {
-      const StripLight before(strip);
-      run(strip);
-      for (int i = 0; i < strip.count; i++) share[i] = 1 - share[i];
-      before.mixInto(strip, share);
-    } else {
-      run(strip);
-    }
-    store(strip, graded + offset);
+    if (isLoaded) store(strip, graded + offset);
+    else std::copy_n(rgb + offset, 3 * strip.count, graded + offset);
   }
 
-  void run(Strip& strip) const {
+  void load(Strip& strip, const float* pixels, const Window* window) const {
+    if (window) window->read(strip.x, strip.y, strip.count, strip.r, strip.g, strip.b);
+    else spread(strip, pixels);
+    for (int i = 0; i < strip.count; i++) strip.source[i] = luminance(strip.r[i], strip.g[i], strip.b[i]);
+    if (surroundings) surroundings->compare(strip);
+    if (smoothColour) smoothColour->compare(strip);
+    decode(strip);
+  }
+
+  static void run(const Grade& grade, Strip& strip) {
     for (const Operator& op : grade.operators) op.run(strip);
     bringIntoRange(strip);
   }
@@ -72,7 +85,7 @@ struct SharedWork {
       const int right = std::min(width, area.x + area.width + margin);
       const int bottom = std::min(height, area.y + area.height + margin);
       memory.load(rgb, width, {left, top, right - left, bottom - top});
-      for (const WindowOperator& op : grade.windowOperators) op.run(memory);
+      for (const WindowOperator& op : layers.front().grade.windowOperators) op.run(memory);
       window = &memory;
     }
     Strip strip;
@@ -99,29 +112,31 @@ Area firstArea(int width, int height, int margin) {
 }  // namespace
 
 // All tools that look at one pixel at a time share a pass: the picture is read and written once for all of them.
-std::vector<Pass> gradePasses(Grade grade, const float* rgb, float* graded, int width, int height,
-                              const Placement& placement, const LayerMask& layer) {
-  const auto work = std::make_shared<SharedWork>(SharedWork{std::move(grade), rgb, graded, width, height, layer});
-  for (const WindowOperator& op : work->grade.windowOperators) work->margin += op.reach;
+std::vector<Pass> gradePasses(std::vector<LayerGrade> layers, const float* rgb, float* graded, int width, int height,
+                              const Placement& placement) {
+  const auto work = std::make_shared<SharedWork>(SharedWork{std::move(layers), rgb, graded, width, height});
+  const Grade& first = work->layers.front().grade;
+  for (const WindowOperator& op : first.windowOperators) work->margin += op.reach;
 
   std::vector<Pass> passes;
-  bool contrast = false, texture = false;
-  for (const Operator& op : work->grade.operators) {
-    contrast |= op.readsContrast;
-    texture |= op.readsTexture;
-  }
+  const bool contrast = first.reads(&Operator::readsContrast), texture = first.reads(&Operator::readsTexture);
   if (contrast || texture) {
     work->surroundings = std::make_unique<Surroundings>(rgb, width, height, placement, contrast, texture);
     passes = work->surroundings->passes();
   }
+  const auto readsColour = [](const LayerGrade& layer) { return layer.grade.reads(&Operator::readsColour); };
+  if (std::any_of(work->layers.begin(), work->layers.end(), readsColour)) {
+    work->smoothColour = std::make_unique<SmoothColour>(rgb, width, height, placement);
+    for (Pass& pass : work->smoothColour->passes()) passes.push_back(std::move(pass));
+  }
 
-  const Area first = firstArea(width, height, work->margin);
-  const int columns = (width + first.width - 1) / first.width;
-  const int rows = (height + first.height - 1) / first.height;
-  passes.push_back({columns * rows, [work, first, columns](int block) {
-                      const int x = block % columns * first.width, y = block / columns * first.height;
-                      work->gradeArea({x, y, std::min(first.width, work->width - x),
-                                        std::min(first.height, work->height - y)});
+  const Area area = firstArea(width, height, work->margin);
+  const int columns = (width + area.width - 1) / area.width;
+  const int rows = (height + area.height - 1) / area.height;
+  passes.push_back({columns * rows, [work, area, columns](int block) {
+                      const int x = block % columns * area.width, y = block / columns * area.height;
+                      work->gradeArea({x, y, std::min(area.width, work->width - x),
+                                        std::min(area.height, work->height - y)});
                     }});
   return passes;
 }

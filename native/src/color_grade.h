@@ -13,15 +13,25 @@ struct Grade {
   std::vector<Operator> operators;
 
   bool empty() const { return windowOperators.empty() && operators.empty(); }
+  bool reads(bool Operator::*surroundings) const;
+  bool looksAround() const {
+    return !windowOperators.empty() || reads(&Operator::readsContrast) || reads(&Operator::readsTexture);
+  }
 };
 
 Grade setUpGrade(const GradeSetup&);
 
+/** One of several grades in a row, and where it acts: everywhere, if no mask says otherwise. */
+struct LayerGrade {
+  Grade grade;
+  LayerMask mask{};
+};
+
 /**
- * Both buffers hold `width` × `height` pixels of three floats, sRGB-encoded, and must outlive the job. With a mask the
- * grade is mixed in where that says, and all else stays as it was.
+ * Both buffers hold `width` × `height` pixels of three floats, sRGB-encoded, and must outlive the job. Each layer sees
+ * what the ones before it have made of a pixel; only the first can look around.
  */
-std::vector<Pass> gradePasses(Grade, const float* rgb, float* graded, int width, int height, const Placement&,
-                              const LayerMask& = {});
+std::vector<Pass> gradePasses(std::vector<LayerGrade>, const float* rgb, float* graded, int width, int height,
+                              const Placement&);
 
 }  // namespace pellux

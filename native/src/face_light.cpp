@@ -21,27 +21,13 @@ struct Sight {
 };
 
 Sight look(const FacePatch& patch, const float* rgb, int frameWidth) {
-  const Grid empty(patch.columns, patch.rows);
-  Sight sight{{empty, empty, empty}, empty};
-  const double across = double(patch.width) / patch.columns, down = double(patch.height) / patch.rows;
-  for (int row = 0; row < patch.rows; row++) {
-    const int top = patch.y + int(row * down), bottom = std::max(top + 1, patch.y + int((row + 1) * down));
-    for (int column = 0; column < patch.columns; column++) {
-      const int left = patch.x + int(column * across), right = std::max(left + 1, patch.x + int((column + 1) * across));
-      float sums[3] = {};
-      for (int y = top; y < bottom; y++) {
-        const float* pixel = rgb + 3 * (size_t(y) * frameWidth + left);
-        for (int x = left; x < right; x++, pixel += 3) {
-          for (int c = 0; c < 3; c++) sums[c] += pixel[c];
-        }
-      }
-      const float share = 1 / float((bottom - top) * (right - left));
-      for (int c = 0; c < 3; c++) sight.light[c].row(row)[column] = linearFromSrgb(sums[c] * share);
-    }
+  Sight sight{coloursIn(patch, rgb, frameWidth), Grid(patch.columns, patch.rows)};
+  for (Grid& channel : sight.light) {
+    for (float& value : channel.values) value = linearFromSrgb(value);
   }
 
   PhotoPlane skin = patch.skin;
-  skin.toCells = compose({across, 0, 0, down, double(patch.x), double(patch.y)}, skin.toCells);
+  skin.toCells = compose(patch.toFrame(), skin.toCells);
   for (int row = 0; row < patch.rows; row++) {
     float* const weight = sight.weight.row(row);
     skin.read(0, row, patch.columns, weight);

@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "grid.h"
 #include "photo_plane.h"
 #include "thread_pool.h"
 
@@ -9,11 +10,8 @@ namespace pellux {
 
 enum class FaceTool { shine, darkCircles, neck };
 
-/** What a face tool looks at and fills: a part of a frame, seen in cells that hold at least a pixel each. */
-struct FacePatch {
-  /** In the frame's pixels. */
-  int x = 0, y = 0, width = 0, height = 0;
-  int columns = 0, rows = 0;
+/** What a face tool looks at and fills. */
+struct FacePatch : CellArea {
   /** Where there is skin to be changed; from the frame's pixels. */
   PhotoPlane skin{};
   /** The face's width in cells: all radii are shares of it. */

@@ -43,6 +43,28 @@ void blurColumns(Grid& grid, int radius) {
 
 }  // namespace
 
+std::array<Grid, 3> coloursIn(const CellArea& area, const float* rgb, int frameWidth) {
+  const Grid empty(area.columns, area.rows);
+  std::array<Grid, 3> colours{empty, empty, empty};
+  const double across = double(area.width) / area.columns, down = double(area.height) / area.rows;
+  for (int row = 0; row < area.rows; row++) {
+    const int top = area.y + int(row * down), bottom = std::max(top + 1, area.y + int((row + 1) * down));
+    for (int column = 0; column < area.columns; column++) {
+      const int left = area.x + int(column * across), right = std::max(left + 1, area.x + int((column + 1) * across));
+      float sums[3] = {};
+      for (int y = top; y < bottom; y++) {
+        const float* pixel = rgb + 3 * (size_t(y) * frameWidth + left);
+        for (int x = left; x < right; x++, pixel += 3) {
+          for (int c = 0; c < 3; c++) sums[c] += pixel[c];
+        }
+      }
+      const float share = 1 / float((bottom - top) * (right - left));
+      for (int c = 0; c < 3; c++) colours[c].row(row)[column] = sums[c] * share;
+    }
+  }
+  return colours;
+}
+
 Grid blurred(const Grid& grid, float radius) {
   Grid result = grid;
   // Two boxes come close enough to a bell.

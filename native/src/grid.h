@@ -1,6 +1,9 @@
 #pragma once
+#include <array>
 #include <cstddef>
 #include <vector>
+
+#include "placement.h"
 
 namespace pellux {
 
@@ -13,6 +16,19 @@ struct Grid {
   float* row(int y) { return values.data() + size_t(y) * width; }
   const float* row(int y) const { return values.data() + size_t(y) * width; }
 };
+
+/** A part of a frame, seen in cells that hold at least a pixel each. */
+struct CellArea {
+  /** In the frame's pixels. */
+  int x = 0, y = 0, width = 0, height = 0;
+  int columns = 0, rows = 0;
+
+  /** From the cells to the frame's pixels. */
+  AffineMap toFrame() const { return {double(width) / columns, 0, 0, double(height) / rows, double(x), double(y)}; }
+};
+
+/** The mean colour of each cell, encoded like the frame, which has `frameWidth` pixels a row of three floats. */
+std::array<Grid, 3> coloursIn(const CellArea&, const float* rgb, int frameWidth);
 
 /** The mean around each cell, the nearest counting most. It costs the same for every radius; beyond the edge lies 0. */
 Grid blurred(const Grid&, float radius);

@@ -5,13 +5,14 @@ const { onnx } = proto;
 const FLOAT = 1;
 const INT64 = 7;
 
-export function createGraph() {
+/** `prefix` keeps the names apart from those of a model that the sums become a part of. */
+export function createGraph(prefix = '') {
   const node = [];
   const initializer = [];
   let names = 0;
 
   const constant = (dataType, dims, values) => {
-    const name = `c${names++}`;
+    const name = `${prefix}c${names++}`;
     const data = dataType === FLOAT ? { floatData: values } : { int64Data: values };
     initializer.push({ name, dataType, dims, ...data });
     return name;
@@ -28,7 +29,7 @@ export function createGraph() {
   /** `results` is how many there are, or the name of the model's own output. */
   function op(opType, inputs, { results = 1, ...attributes } = {}) {
     const output =
-      typeof results === 'string' ? [results] : Array.from({ length: results }, () => `v${names++}`);
+      typeof results === 'string' ? [results] : Array.from({ length: results }, () => `${prefix}v${names++}`);
     const attribute = Object.entries(attributes).map(attributeOf);
     node.push({ opType, input: inputs.map(input), output, attribute });
     return output.length === 1 ? output[0] : output;
@@ -51,6 +52,8 @@ export function createGraph() {
   });
 
   return {
+    node,
+    initializer,
     op,
     add: chain('Add'),
     sub: chain('Sub'),

@@ -77,7 +77,7 @@ export function servePackPages({ app, database, files, switches }: Service) {
     return c.html(
       page(
         name,
-        html`<div class="photo photos-one"><img alt="${name}" src="${to(`large/${id}`)}" /></div>
+        html`<div class="photo"><img alt="${name}" src="${to(`large/${id}`)}" /></div>
           <nav>
             <a href="${to('')}">全部照片</a>
             ${step(photos[index - 1], '上一张')} ${step(photos[index + 1], '下一张')}

@@ -14,8 +14,9 @@ export async function drawFaceSheets(
   { samples, width, height }: AnalysisPhoto,
   faces: readonly { box: FaceBox }[],
 ): Promise<Buffer[]> {
-  const pixels = samples instanceof Uint8Array ? samples : Uint8Array.from(samples, (value) => value / 257);
-  const photo = sharp(pixels, { raw: { width, height, channels: 3 } });
+  const photo = sharp(samples instanceof Uint8Array ? samples : bytesOf(samples), {
+    raw: { width, height, channels: 3 },
+  });
   const turn = turnToUpright(
     faces.map(({ box }) => box),
     width / height,
@@ -53,6 +54,12 @@ export async function drawFaceSheets(
     sheets.push(sheet.composite(placed).jpeg({ quality: 90 }).toBuffer());
   }
   return Promise.all(sheets);
+}
+
+function bytesOf(samples: Uint16Array | Float32Array): Uint8Array {
+  const bytes = new Uint8Array(samples.length);
+  for (let at = 0; at < bytes.length; at++) bytes[at] = samples[at] / 257;
+  return bytes;
 }
 
 /** Which of the faces was seen at that place of a sheet. */

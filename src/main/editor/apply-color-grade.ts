@@ -1,9 +1,4 @@
-import {
-  processColorGradeBundle,
-  type FrameWorkOptions,
-  type GradeLook,
-  type LayerMask,
-} from '#pellux-native';
+import { processColorGradeBundle, type FrameWorkOptions, type GradeLook } from '#pellux-native';
 import type { ColorGradeOptions, ColorGradeResult } from '#shared/color-grade-types';
 import { fileNameOf } from '#shared/photo-files';
 import type { ProcessParams } from '#shared/process-params';
@@ -23,19 +18,10 @@ export async function applyColorGrade(
   width: number,
   height: number,
   params: Partial<ProcessParams>,
-  options: ColorGradeOptions & FrameWorkOptions & { layer?: LayerMask } = {},
+  options: ColorGradeOptions & FrameWorkOptions = {},
 ): Promise<ColorGradeResult> {
-  const {
-    safetyProfile,
-    aiAesthetic,
-    personMask,
-    placement,
-    photoToBuffer,
-    layer,
-    into,
-    signal,
-    background,
-  } = options;
+  const { safetyProfile, aiAesthetic, personMask, placement, photoToBuffer, into, signal, background } =
+    options;
   const start = performance.now();
   const { look, warning } = await lookOf(params);
   const guarded = withHslBandSpeckleGuards(params, safetyProfile);
@@ -47,7 +33,6 @@ export async function applyColorGrade(
       placement,
       photoToBuffer,
       look: gradeLook,
-      layer,
       into: frame,
       signal,
       background,

@@ -26,9 +26,11 @@ export interface BatchExportRun extends ExportOutput {
 
 /** Each finished picture that waits for its file takes memory. */
 const MAX_FILES_UNDER_WAY = 2;
+/** One is looked at while the other is decoded. */
+const READ_AHEAD = 2;
 
 /**
- * One photo is rendered at a time; meanwhile the next one is read and those before are encoded. Names, rows and
+ * One photo is rendered at a time; meanwhile the next ones are read and those before are encoded. Names, rows and
  * progress keep the order of the request.
  */
 export async function runBatchExport(run: BatchExportRun): Promise<BatchExportSummary> {
@@ -56,29 +58,35 @@ export async function runBatchExport(run: BatchExportRun): Promise<BatchExportSu
     onProgress?.({ completed: results.length, total, status: row.status, sourcePath });
   }
 
-  const prepare = (index: number) => {
-    const item = index < total ? prepareItem(sourcePaths[index]) : undefined;
-    // Looked at in its turn.
-    item?.catch(() => {});
-    return item;
+  const ahead: Promise<PreparedPhoto>[] = [];
+  const waiting = [...sourcePaths];
+  const prepare = (count: number) => {
+    while (ahead.length < count && waiting.length > 0) {
+      const item = prepareItem(waiting.shift()!);
+      // Looked at in its turn.
+      item.catch(() => {});
+      ahead.push(item);
+    }
   };
 
   let cancelled = false;
-  let next = prepare(0);
+  // The first one has the machine for itself.
+  prepare(1);
   const files: Promise<void>[] = [];
   for (const [index, sourcePath] of sourcePaths.entries()) {
-    const item = next!;
-    await Promise.allSettled([item, files[index - MAX_FILES_UNDER_WAY]]);
+    await Promise.allSettled([ahead[0], files[index - MAX_FILES_UNDER_WAY]]);
     if (isCancelled()) {
       cancelled = true;
-      void item.then(
-        (photo) => photo.drop(),
-        () => {},
-      );
+      for (const item of ahead) {
+        void item.then(
+          (photo) => photo.drop(),
+          () => {},
+        );
+      }
       break;
     }
-    const render = item.then((photo) => photo.render());
-    next = prepare(index + 1);
+    const render = ahead.shift()!.then((photo) => photo.render());
+    prepare(READ_AHEAD);
     files.push(finish(sourcePath, render, files.at(-1)));
     await Promise.allSettled([render]);
   }

@@ -14,12 +14,13 @@ import {
   type PixelRect,
 } from '#shared/preview-inspect-tiles';
 import { decodeImageRegion, sourceSizeOfFile } from './decode-preview';
+import { quantizeUnitIntervalToU8 } from './unit-bytes';
 
 /** A float that came from a byte gives that byte again. */
 export const decodedRgbToUint8 = ({ width, height, rgb }: RgbFrame): RgbImage => ({
   width,
   height,
-  rgb: new Uint8Array(Uint8ClampedArray.from(rgb, (value) => value * 255).buffer),
+  rgb: quantizeUnitIntervalToU8(rgb),
 });
 
 export type InspectViewportDecode =

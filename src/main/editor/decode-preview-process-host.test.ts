@@ -39,13 +39,16 @@ const exit =
     child.emit('exit', code, signal);
 
 /** Each child answers as the next of the given ways tells it. */
-function hostWith(answers: Answer[], decodeHere?: () => Promise<DecodedPreview>) {
+function hostWith(answers: Answer[], here?: () => Promise<DecodedPreview>) {
   const children: FakeChild[] = [];
-  const host = createDecodeHost(() => {
-    const child = new FakeChild(answers[children.length]);
-    children.push(child);
-    return child;
-  }, decodeHere);
+  const host = createDecodeHost(
+    () => {
+      const child = new FakeChild(answers[children.length]);
+      children.push(child);
+      return child;
+    },
+    here && { decode: here, decodeRegion: vi.fn() },
+  );
   return { host, children };
 }
 
@@ -116,16 +119,18 @@ describe('a broken child', () => {
     const crash = exit(null, 'SIGSEGV');
     const byPhoto: Answer = (child, request) =>
       (request.sourcePath === '/tmp/hostile.dng' ? crash : frame)(child, request);
-    const bothThere: Answer = (child, request) => {
-      if (child.requests.length === 2) crash(child, request);
+    const allThere: Answer = (child, request) => {
+      if (child.requests.length === 3) crash(child, request);
     };
-    const { host } = hostWith([bothThere, byPhoto, byPhoto], here);
-    const [hostile, neighbour] = await Promise.allSettled([
+    const { host } = hostWith([allThere, byPhoto, byPhoto, byPhoto], here);
+    const [hostile, neighbour, region] = await Promise.allSettled([
       host.decode('/tmp/hostile.dng'),
       host.decode('/tmp/b.jpg'),
+      host.decodeRegion('/tmp/b.jpg', { x: 0, y: 0, width: 8, height: 6 }),
     ]);
     expect(hostile).toMatchObject({ status: 'rejected', reason: { message: /已损坏.*SIGSEGV/ } });
     expect(neighbour).toMatchObject({ status: 'fulfilled', value: { width: 8 } });
+    expect(region).toMatchObject({ status: 'fulfilled', value: { width: 8 } });
     expect(here).not.toHaveBeenCalled();
   });
 

@@ -55,13 +55,16 @@ interface Outstanding {
   timer: NodeJS.Timeout;
 }
 
-type DecodeHere = typeof decodePreviewSource;
+interface DecodeHere {
+  decode: typeof decodePreviewSource;
+  decodeRegion: typeof decodeRegionSamples;
+}
 
 /**
- * One reused child that decodes all requests side by side. With `decodeHere`, a photo is still decoded when
- * the child can't work; without it, the failure is reported.
+ * One reused child that decodes all requests side by side. With `here`, a photo is still decoded when the child
+ * can't work; without it, the failure is reported.
  */
-export function createDecodeHost(startChild: () => DecodeChildProcessLike, decodeHere?: DecodeHere) {
+export function createDecodeHost(startChild: () => DecodeChildProcessLike, here?: DecodeHere) {
   let shared: Link | null = null;
   let standby: Link | null = null;
   const busy = new Set<Link>();
@@ -130,23 +133,34 @@ export function createDecodeHost(startChild: () => DecodeChildProcessLike, decod
     return link;
   }
 
-  async function decodeIn(link: Link, ...[sourcePath, longEdge, options]: Parameters<DecodeHere>) {
-    const what = { sourcePath, longEdge, ...(options && { options }) };
-    const { id: _id, ok: _ok, rgb, ...decoded } = await link.request<PreviewReply>(what);
-    return { ...decoded, rgb: viewOf(rgb) };
+  async function inChild<T>(work: (link: Link) => Promise<T>, workHere?: () => Promise<T>): Promise<T> {
+    try {
+      shared ??= openLink();
+      return await work(shared);
+    } catch (error) {
+      if (!workHere || !isDecodePreviewWorkerCrash(error)) throw error;
+      console.warn(`[editor] ${(error as Error).message}`);
+      return error instanceof EndedBySignal ? alone(work) : workHere();
+    }
   }
 
   /** Another photo may have ended the child both shared. Whichever ends one of its own is at fault. */
-  async function decodeAlone(...args: Parameters<DecodeHere>) {
+  async function alone<T>(work: (link: Link) => Promise<T>): Promise<T> {
     const link = openLink();
     try {
-      return await decodeIn(link, ...args);
+      return await work(link);
     } catch (error) {
       if (!(error instanceof EndedBySignal)) throw error;
       throw new Error(`照片文件已损坏，解码中断（${error.message}）`, { cause: error });
     } finally {
       link.end(DECODE_PREVIEW_CANCELLED);
     }
+  }
+
+  async function decodeIn(link: Link, ...[sourcePath, longEdge, options]: Parameters<DecodeHere['decode']>) {
+    const what = { sourcePath, longEdge, ...(options && { options }) };
+    const { id: _id, ok: _ok, rgb, ...decoded } = await link.request<PreviewReply>(what);
+    return { ...decoded, rgb: viewOf(rgb) };
   }
 
   return {
@@ -159,20 +173,13 @@ export function createDecodeHost(startChild: () => DecodeChildProcessLike, decod
       if (standby === shared) standby = null;
       standby ??= openLink();
     },
-    async decode(...args: Parameters<DecodeHere>): Promise<DecodedPreview> {
-      try {
-        shared ??= openLink();
-        return await decodeIn(shared, ...args);
-      } catch (error) {
-        if (!decodeHere || !isDecodePreviewWorkerCrash(error)) throw error;
-        console.warn(`[editor] ${(error as Error).message}`);
-        return error instanceof EndedBySignal ? decodeAlone(...args) : decodeHere(...args);
-      }
-    },
-    decodeRegion(sourcePath: string, region: PixelRect): Promise<StoredRegion> {
-      shared ??= openLink();
-      return shared.request<RegionReply>({ sourcePath, region });
-    },
+    decode: (...args: Parameters<DecodeHere['decode']>): Promise<DecodedPreview> =>
+      inChild((link) => decodeIn(link, ...args), here && (() => here.decode(...args))),
+    decodeRegion: (sourcePath: string, region: PixelRect): Promise<StoredRegion> =>
+      inChild<StoredRegion>(
+        (link) => link.request<RegionReply>({ sourcePath, region }),
+        here && (() => here.decodeRegion(sourcePath, region)),
+      ),
     /** An idle child stays. */
     cancel() {
       for (const link of [...busy]) link.end(DECODE_PREVIEW_CANCELLED);
@@ -187,9 +194,9 @@ function viewOf(bytes: Uint8Array): Float32Array {
 }
 
 const program = builtProgram('decode-preview-worker.js');
-const host = program ? createDecodeHost(() => startPreviewDecoder(program), decodePreviewSource) : null;
+const here = { decode: decodePreviewSource, decodeRegion: decodeRegionSamples };
+const host = program ? createDecodeHost(() => startPreviewDecoder(program), here) : null;
 
-export const decodePreviewSourceIsolated = host?.decode ?? decodePreviewSource;
-export const decodeRegionIsolated = host?.decodeRegion ?? decodeRegionSamples;
+export const { decode: decodePreviewSourceIsolated, decodeRegion: decodeRegionIsolated } = host ?? here;
 export const cancelDecodeInFlight = () => host?.cancel();
 export const warmUpDecodeChild = () => host?.warmUp();

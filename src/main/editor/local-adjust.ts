@@ -1,8 +1,10 @@
 import {
   blurRadially,
   defaultProcessParams,
+  gradeLayers,
   maskRange,
   mixLayer,
+  processColorGradeBundle,
   type FrameWorkOptions,
   type LayerMask,
 } from '#pellux-native';
@@ -12,6 +14,7 @@ import { UNIT } from '#shared/displayed-frame';
 import { drawMask } from '#shared/drawn-mask';
 import type { FaceGeom } from '#shared/face-geom';
 import {
+  hasLocalRadialBlur,
   isLocalLayerEffectIdentity,
   LOCAL_GRADE_KEYS,
   type LocalAdjustmentLayer,
@@ -22,10 +25,11 @@ import type { LocalMaskSources } from '#shared/local-mask-types';
 import type { MattePlane } from '#shared/matte-types';
 import type { ProcessParams } from '#shared/process-params';
 import type { Point, Size } from '#shared/rect';
-import { applyColorGrade } from './apply-color-grade';
+import { withHslBandSpeckleGuards } from './hsl-speckle-guards';
 import { invertMask, resolveProviderMask } from './local-mask';
 import { brushPlane } from './manual-masks';
 import { maskCentroidNorm, radialBlurAt } from './radial-blur';
+import { photoIn } from './stages/stage';
 
 /** One layer's grade over the edit that changes nothing: all else of the photo's edit has been done. */
 export function buildLocalGradeParams(identity: ProcessParams, grade: LocalGradeParams): ProcessParams {
@@ -50,6 +54,34 @@ interface LocalAdjustments extends Omit<FrameWorkOptions, 'into'> {
   giveBack?(frame: Float32Array): void;
 }
 
+interface MaskedLayer {
+  layer: LocalAdjustmentLayer;
+  mask: LayerMask;
+}
+
+/** These tools look 32 pixels around. */
+const LOOKING_AROUND: readonly (keyof LocalGradeParams)[] = [
+  'highlights',
+  'shadows',
+  'texture',
+  'clarity',
+  'dehaze',
+];
+export const looksAround = ({ params }: LocalAdjustmentLayer) =>
+  LOOKING_AROUND.some((key) => params[key] !== 0);
+
+/** Those that only change colours go over the pixels together with the one before them. */
+function passesOf(layers: readonly MaskedLayer[]): MaskedLayer[][] {
+  const passes: MaskedLayer[][] = [];
+  for (const next of layers) {
+    const before = passes.at(-1);
+    const isAlone = looksAround(next.layer) || hasLocalRadialBlur(next.layer);
+    if (before && !isAlone && !hasLocalRadialBlur(before[0].layer)) before.push(next);
+    else passes.push([next]);
+  }
+  return passes;
+}
+
 /** The layers in their order, each on the result of the one before. One without its mask changes nothing. */
 export async function applyLocalAdjustments(
   rgb: Float32Array,
@@ -65,37 +97,33 @@ export async function applyLocalAdjustments(
   }: LocalAdjustments,
 ): Promise<Float32Array> {
   const { photoToBuffer = scaling(UNIT, { width, height }) } = options;
-  const photo = photoSize(photoToBuffer);
-  // All of them first: ranges are read from the frame as it comes, whose memory may be needed for a later layer.
+  const photo = photoIn(photoToBuffer);
   const working = layers.filter((layer) => layer.enabled && !isLocalLayerEffectIdentity(layer));
-  const found = await Promise.all(working.map((layer) => layerMask(layer, masks, rgb, photo)));
+  // All of them first: ranges are read from the frame as it comes, whose memory may be needed for a later layer.
+  const found = await Promise.all(
+    working.map(async (layer) => ({ layer, mask: await layerMask(layer, masks, rgb, photo) })),
+  );
+  const gradeOf = ({ params }: LocalAdjustmentLayer) =>
+    withHslBandSpeckleGuards(buildLocalGradeParams(identityParams, params));
 
   let current = rgb;
   let spare: Float32Array | undefined;
-  for (const [index, { params, radialBlurAmount, radialBlurMode }] of working.entries()) {
-    const layer = found[index];
-    if (!layer) continue;
+  for (const pass of passesOf(found.filter((one): one is MaskedLayer => one.mask !== null))) {
     const before = current;
-    const grade = (mask?: LayerMask) =>
-      applyColorGrade(before, width, height, buildLocalGradeParams(identityParams, params), {
-        ...options,
-        photoToBuffer,
-        layer: mask,
-        into: spare ?? takeSpare?.(before),
-      });
-    if (radialBlurAmount > 0) {
-      const centre = maskCentre(layer, photoToBuffer, { width, height });
-      const blur = radialBlurAt(radialBlurAmount, radialBlurMode, centre);
-      const graded = (await grade()).rgb;
+    const [{ layer, mask }] = pass;
+    const into = spare ?? takeSpare?.(before);
+    const work = { ...options, photoToBuffer, into };
+    if (hasLocalRadialBlur(layer)) {
+      const graded = await processColorGradeBundle(before, width, height, gradeOf(layer), work);
+      const centre = maskCentre(mask, photoToBuffer, { width, height });
+      const blur = radialBlurAt(layer.radialBlurAmount, layer.radialBlurMode, centre);
       const blurred = await blurRadially(graded, width, height, blur, options);
-      current = await mixLayer(before, width, height, blurred, {
-        ...options,
-        photoToBuffer,
-        layer,
-        into: blurred,
-      });
+      current = await mixLayer(before, width, height, blurred, { ...work, layer: mask, into: blurred });
       if (graded !== before) giveBack?.(graded);
-    } else current = (await grade(layer)).rgb;
+    } else {
+      const grades = pass.map((one) => ({ params: gradeOf(one.layer), mask: one.mask }));
+      current = await gradeLayers(before, width, height, grades, work);
+    }
     spare = before === rgb ? undefined : before;
   }
   if (spare) giveBack?.(spare);
@@ -116,7 +144,7 @@ function maskCentre(mask: LayerMask, photoToBuffer: AffineMap, frame: Size): Poi
     const data = inverted ? invertMask(plane.data) : plane.data;
     return mapPoint(photoToBuffer, middleOf(data, plane, UNIT));
   }
-  const { width, height } = sizeWithin(photoSize(photoToBuffer), GRADIENT_CELLS);
+  const { width, height } = sizeWithin(photoIn(photoToBuffer), GRADIENT_CELLS);
   const drawn = { width, height, pixels: new Uint8Array(width * height) };
   drawMask(drawn, gradient!);
   return mapPoint(photoToBuffer, middleOf(drawn.pixels, drawn, UNIT));
@@ -127,12 +155,6 @@ function middleOf(mask: ArrayLike<number>, { width, height }: Size, shown: Size)
   const place = (share: number, cells: number) => (share * (cells - 1) + 0.5) / cells;
   return { x: place(x, width) * shown.width, y: place(y, height) * shown.height };
 }
-
-/** In the frame's pixels. */
-export const photoSize = ({ a, b, c, d }: AffineMap): Size => ({
-  width: Math.hypot(a, b),
-  height: Math.hypot(c, d),
-});
 
 const sizeWithin = ({ width, height }: Size, longEdge: number): Size => {
   const scale = longEdge / Math.max(width, height);

@@ -15,6 +15,7 @@ import type { Size } from '#shared/rect';
 import { clamp } from '#shared/clamp';
 import { hueOf } from '#shared/skin-color-voter';
 import { resampleMask } from './local-mask';
+import { dequantizeU8ToUnitInterval } from './unit-bytes';
 
 const linesOf = ({ strokes, radius }: BrushMask): StrokeLine[] =>
   strokes.map((stroke) => {
@@ -39,7 +40,7 @@ export const buildRadialGradientMask = (mask: RadialMask, width: number, height:
 function buildGradientMask(mask: LinearMask | RadialMask, width: number, height: number): Float32Array {
   const pixels = new Uint8Array(width * height);
   drawMask({ width, height, pixels }, mask);
-  return Float32Array.from(pixels, (value) => value / 255);
+  return dequantizeU8ToUnitInterval(pixels);
 }
 
 export const buildColorRangeMask = (mask: ColorRangeMask, ...sizes: RangeSizes) =>
@@ -55,8 +56,7 @@ function buildRangeMask(
   ...[rgb, rgbWidth, rgbHeight, width, height]: RangeSizes
 ): Float32Array {
   const found = maskRange(rgb, new Uint8Array(rgbWidth * rgbHeight), mask, { atOnce: true });
-  const plane = Float32Array.from(found, (value) => value / 255);
-  return resampleMask(plane, rgbWidth, rgbHeight, width, height);
+  return resampleMask(dequantizeU8ToUnitInterval(found), rgbWidth, rgbHeight, width, height);
 }
 
 /** At a size of one's choice. Ranges are read from the frame. */

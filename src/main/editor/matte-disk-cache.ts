@@ -2,11 +2,13 @@ import { createHash, randomUUID } from 'node:crypto';
 import { mkdir, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { deserialize, serialize } from 'node:v8';
-import { clamp } from '#shared/clamp';
 import { errorMessage } from '#shared/error-message';
 import type { ClothingMatte, MattePlane } from '#shared/matte-types';
 import { trimFolder } from '../library/trim-folder';
 import { sourcePathOfKey, type Found, type MatteKind } from './matte-cache';
+import { dequantizeU8ToUnitInterval, quantizeUnitIntervalToU8 } from './unit-bytes';
+
+export { dequantizeU8ToUnitInterval, quantizeUnitIntervalToU8 };
 
 /** Another one for each change of what a model is shown or of how its answer is kept. */
 export const MATTE_DISK_PREPROCESS_VERSION = 'u8-2';
@@ -85,18 +87,6 @@ function pathOf(kind: string, photo: string, model: string): string | null {
 }
 
 const markOf = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 32);
-
-// Plain loops: a typed array's own `from` takes twenty times as long, and this runs on the event loop.
-export function quantizeUnitIntervalToU8(values: Float32Array) {
-  const bytes = new Uint8Array(values.length);
-  for (let at = 0; at < bytes.length; at++) bytes[at] = Math.round(clamp(values[at], 0, 1) * 255);
-  return bytes;
-}
-export function dequantizeU8ToUnitInterval(bytes: Uint8Array) {
-  const values = new Float32Array(bytes.length);
-  for (let at = 0; at < values.length; at++) values[at] = bytes[at] / 255;
-  return values;
-}
 
 const pack = (value: unknown) => convert(value, Float32Array, quantizeUnitIntervalToU8);
 const unpack = (value: unknown) => convert(value, Uint8Array, dequantizeU8ToUnitInterval);

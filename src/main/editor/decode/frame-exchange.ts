@@ -55,16 +55,20 @@ export function createFrameExchange(slots: number) {
       if (closed) closeSync(fds[slot]);
       else ftruncateSync(fds[slot]);
     },
-    /** So many samples. They lie at the beginning of the memory given, which may be larger than asked for. */
+    /**
+     * So many samples, from that byte of the slot on. They lie at the beginning of the memory given, which may be larger
+     * than asked for.
+     */
     async read(
       slot: number,
       length: number,
       sampleBytes: number,
       memory: (bytes: number) => ArrayBuffer = newMemory,
+      start = 0,
     ): Promise<Samples['samples']> {
       const buffer = memory(length * sampleBytes);
       const bytes = new Uint8Array(buffer, 0, length * sampleBytes);
-      await readFrame(fds[slot], bytes);
+      await readFrame(fds[slot], bytes, start);
       if (sampleBytes === 4) return new Float32Array(buffer, 0, length);
       return sampleBytes === 2 ? new Uint16Array(buffer, 0, length) : bytes;
     },
@@ -85,19 +89,22 @@ export async function readParts(fd: number, length: number): Promise<ArrayBuffer
   return buffer;
 }
 
-async function readFrame(fd: number, frame: Uint8Array) {
+async function readFrame(fd: number, frame: Uint8Array, start = 0) {
   for (let at = 0; at < frame.length;) {
     const size = Math.min(MAX_TRANSFER, frame.length - at);
-    const { bytesRead } = await readBytes(fd, frame, at, size, at);
+    const { bytesRead } = await readBytes(fd, frame, at, size, start + at);
     if (bytesRead === 0) throw new Error('The frame is incomplete');
     at += bytesRead;
   }
 }
 
-/** Answers the bytes of one sample. */
-export async function writeSamples(fd: number, samples: Samples['samples']): Promise<number> {
-  await writeParts(fd, [new Uint8Array(samples.buffer, samples.byteOffset, samples.byteLength)]);
-  return samples.BYTES_PER_ELEMENT;
+/** A picture, and what is to lie behind it. Answers the bytes of one sample of the first. */
+export async function writeSamples(fd: number, ...pictures: Samples['samples'][]): Promise<number> {
+  await writeParts(
+    fd,
+    pictures.map(({ buffer, byteOffset, byteLength }) => new Uint8Array(buffer, byteOffset, byteLength)),
+  );
+  return pictures[0].BYTES_PER_ELEMENT;
 }
 
 /** One after the other. */

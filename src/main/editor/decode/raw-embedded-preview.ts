@@ -1,6 +1,7 @@
 import sharp from 'sharp';
 import { readRawPreview, type RawFileFacts } from '#pellux-native';
 import { decodeRawSource } from '../decode-raw';
+import { quantizeUnitIntervalToU8 } from '../unit-bytes';
 
 export interface RawEmbeddedPreview {
   /** Tells its orientation like any photo does, so that it comes out upright (`autoOrient`). */
@@ -35,8 +36,7 @@ export async function rawPreviewJpeg(sourcePath: string, longEdge: number): Prom
   const embedded = await readRawEmbeddedPreview(sourcePath);
   if (embedded && embedded.longEdge >= longEdge) return embedded.jpeg;
   const { width, height, rgb } = await decodeRawSource(sourcePath, longEdge, 'as_shot', false, 'off', 0, 0);
-  const pixels = Uint8Array.from(rgb, (value) => Math.round(value * 255));
-  return sharp(pixels, { raw: { width, height, channels: 3 } })
+  return sharp(quantizeUnitIntervalToU8(rgb), { raw: { width, height, channels: 3 } })
     .jpeg({ quality: 90 })
     .toBuffer();
 }

@@ -1,17 +1,25 @@
 import { failureOf } from '#shared/error-message';
 import { FRAMES_FD } from '../../fork-program';
-import type { SourceReply, SourceRequest } from './source-decoder';
+import type { PlacedRequest, SourceReply } from './source-decoder';
 import { decodeSamples } from '../decode-preview';
+import { fitFrame } from '../findings/frames';
 import { writeSamples } from './frame-exchange';
 
-process.on('message', (message) => void answer(message as SourceRequest));
+process.on('message', (message) => void answer(message as PlacedRequest));
 process.on('disconnect', () => process.exit());
 
-async function answer({ sourcePath, options }: SourceRequest) {
+async function answer({ sourcePath, options, smallEdge, place }: PlacedRequest) {
   let reply: SourceReply;
   try {
     const { samples, ...decoded } = await decodeSamples(sourcePath, Infinity, options);
-    reply = { ok: true, ...decoded, sampleBytes: await writeSamples(FRAMES_FD, samples) };
+    const small = smallEdge ? await fitFrame({ samples, ...decoded }, smallEdge) : undefined;
+    const sampleBytes = await writeSamples(FRAMES_FD + place, samples, ...(small ? [small.rgb] : []));
+    reply = {
+      ok: true,
+      ...decoded,
+      sampleBytes,
+      ...(small && { small: { width: small.width, height: small.height } }),
+    };
   } catch (error) {
     reply = { ok: false, failure: failureOf(error) };
   }

@@ -1,23 +1,33 @@
 import type { DecodedPreview } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
 import { errorCode, errorOf, type Failure } from '#shared/error-message';
+import type { RgbFrame } from '#shared/pixel-frames';
+import type { Size } from '#shared/rect';
 import { builtProgram } from '../../built-program';
 import { forkProgram, LARGE_PAGES } from '../../fork-program';
 import { lowerPriority } from '../../lower-priority';
 import { decodeSamples } from '../decode-preview';
+import { fitFrame } from '../findings/frames';
 import { createFrameExchange } from './frame-exchange';
 import type { Samples } from './photo-codec';
 
 export interface SourceRequest {
   sourcePath: string;
   options: RawDecodeOptions;
+  /** Of the small picture that is wanted as well. */
+  smallEdge?: number;
 }
+/** For the child: where in the shared memory the photo is to lie. */
+export type PlacedRequest = SourceRequest & { place: number };
 type Decoded = Omit<DecodedPreview, 'rgb'>;
-/** The samples themselves lie in the shared memory. */
-export type SourceReply = ({ ok: true; sampleBytes: number } & Decoded) | { ok: false; failure: Failure };
+/** The samples themselves lie in the shared memory, and the small picture behind them. */
+export type SourceReply =
+  ({ ok: true; sampleBytes: number; small?: Size } & Decoded) | { ok: false; failure: Failure };
 
-/** A photo in its full size. To be read or dropped: the next one is decoded only then. */
+/** A photo in its full size. To be read or dropped: others wait for its place. */
 export interface OpenedSource extends Decoded {
+  /** Before the photo itself, and only if it was asked for. */
+  readSmall(): Promise<Samples>;
   /** The memory given may be larger than asked for; what is read lies at its beginning. */
   read(memory: (bytes: number) => ArrayBuffer): Promise<Samples['samples']>;
   drop(): void;
@@ -29,15 +39,42 @@ const TIMEOUT_MS = 5 * 60_000;
 
 class DecoderEnded extends Error {}
 
-let child: ReturnType<typeof startChild> | null = null;
-/** Settles when the photo before has been read or dropped. */
-let lastTurn = Promise.resolve();
+/** While one photo waits to be read, the next is decoded. */
+const PLACES = 2;
+/** Beside a larger one, there is no room for another. */
+const LARGE_BYTES = 384 * 2 ** 20;
 
-export async function openSource(sourcePath: string, options: RawDecodeOptions = {}): Promise<OpenedSource> {
+interface Turn {
+  place: number;
+  /** How many bytes it takes, once it is decoded. */
+  decoded: Promise<number>;
+  /** Once it has been read or dropped. */
+  over: Promise<unknown>;
+}
+
+const OVER = { decoded: Promise.resolve(0), over: Promise.resolve() };
+/** The last one comes last. */
+let turns: [Turn, Turn] = [
+  { ...OVER, place: 0 },
+  { ...OVER, place: 1 },
+];
+
+let child: ReturnType<typeof startChild> | null = null;
+
+export async function openSource(
+  sourcePath: string,
+  options: RawDecodeOptions = {},
+  { smallEdge }: Pick<SourceRequest, 'smallEdge'> = {},
+): Promise<OpenedSource> {
   try {
-    if (program) return await decodeApart(program, { sourcePath, options });
+    if (program) return await decodeApart(program, { sourcePath, options, smallEdge });
     const { samples, ...decoded } = await decodeSamples(sourcePath, Infinity, options);
-    return { ...decoded, read: async () => samples, drop() {} };
+    return {
+      ...decoded,
+      readSmall: async () => samplesOf(await fitFrame({ samples, ...decoded }, smallEdge!)),
+      read: async () => samples,
+      drop() {},
+    };
   } catch (error) {
     // Said here: later on, it could as well be the folder for the file that is missing.
     const isGone = errorCode(error) === 'ENOENT';
@@ -45,24 +82,44 @@ export async function openSource(sourcePath: string, options: RawDecodeOptions =
   }
 }
 
+const samplesOf = ({ rgb, ...size }: RgbFrame): Samples => ({ samples: rgb, ...size });
+
 /**
  * Decodes one photo at a time in a process of its own: a damaged file may end that process, and it is then known
  * which one it was.
  */
 async function decodeApart(program: string, request: SourceRequest): Promise<OpenedSource> {
-  const previous = lastTurn;
+  const [beforeLast, last] = turns;
+  const { place } = beforeLast;
+  let tellSize!: (bytes: number) => void;
   let drop!: () => void;
-  lastTurn = new Promise((resolve) => (drop = resolve));
-  await previous;
+  const decoded = new Promise<number>((resolve) => (tellSize = resolve));
+  const over = new Promise<void>((resolve) => (drop = resolve));
+  turns = [last, { place, decoded, over }];
+  await beforeLast.over;
+  if ((await last.decoded) > LARGE_BYTES) await last.over;
+
   const decode = async () => {
     child ??= startChild(program);
     const { read } = child;
-    const { sampleBytes, ...decoded } = await child.decode(request);
-    const length = 3 * decoded.width * decoded.height;
+    const { sampleBytes, small, ...photo } = await child.decode({ ...request, place });
+    const length = 3 * photo.width * photo.height;
+    tellSize(length * sampleBytes);
     return {
-      ...decoded,
+      ...photo,
       drop,
-      read: (memory: (bytes: number) => ArrayBuffer) => read(0, length, sampleBytes, memory).finally(drop),
+      readSmall: async () => {
+        const { width, height } = small!;
+        try {
+          const samples = await read(place, 3 * width * height, 4, undefined, length * sampleBytes);
+          return { samples, width, height };
+        } catch (error) {
+          drop();
+          throw error;
+        }
+      },
+      read: (memory: (bytes: number) => ArrayBuffer) =>
+        read(place, length, sampleBytes, memory).finally(drop),
     };
   };
   try {
@@ -72,6 +129,7 @@ async function decodeApart(program: string, request: SourceRequest): Promise<Ope
       throw error;
     });
   } catch (error) {
+    tellSize(0);
     drop();
     throw error;
   }
@@ -83,7 +141,7 @@ export function endSourceDecoder() {
 }
 
 function startChild(program: string) {
-  const frames = createFrameExchange(1);
+  const frames = createFrameExchange(PLACES);
   const decoder = forkProgram(program, frames.fds, LARGE_PAGES);
   // Whoever edits meanwhile comes first.
   lowerPriority(decoder);
@@ -97,12 +155,12 @@ function startChild(program: string) {
   decoder.on('error', (error) => fail(new Error(`照片解码程序无法运行：${error.message}`)));
   decoder.on('exit', () => {
     fail(new DecoderEnded('照片文件已损坏，解码中断'));
-    // The last photo may still have to be read.
-    void lastTurn.then(() => frames.close());
+    // The last photos may still have to be read.
+    void Promise.all(turns.map(({ over }) => over)).then(() => frames.close());
   });
 
   const link = {
-    async decode(request: SourceRequest) {
+    async decode(request: PlacedRequest) {
       const timer = setTimeout(() => {
         fail(new Error('DEADLINE_EXCEEDED: 照片解码时间过长'));
         link.end();

@@ -13,11 +13,13 @@ import { deserializeBodyPose, deserializeFaceGeoms } from '#shared/persisted-geo
 import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import type { ProcessParams } from '#shared/process-params';
 import { rawDecodeOptions } from '#shared/raw-decode-options';
+import { neededFindings } from '#shared/stages';
 import type { PreparedPhoto } from '../batch-export';
 import { autoColorParams } from '../auto-color';
 import type { Samples } from '../decode/photo-codec';
 import { openSource, type OpenedSource } from '../decode/source-decoder';
 import { renderSource, type ColourOfPhoto } from '../export-render';
+import { FINDING_LONG_EDGE } from '../findings/finders';
 import { findingsOfFile } from '../findings/photo-findings';
 import { autoColorOfFile } from './auto-color-of-file';
 
@@ -50,9 +52,19 @@ export async function prepareBatchPhoto(
     bodyPose: deserializeBodyPose(edit?.bodyPose),
   };
   // Last: once it is open, it has to be read or dropped.
-  const source = await openSource(sourcePath, rawDecode);
+  const needed = neededFindings(plan.params ?? {});
+  const source = await openSource(
+    sourcePath,
+    rawDecode,
+    needed.length > 0 ? { smallEdge: FINDING_LONG_EDGE } : {},
+  );
   const findings = await findingsOfFile(sourcePath, rawDecode, source, known);
   const framing = withoutBlackCorners(source, cropForShape(source, plan.geometry ?? defaultGeometry()));
+  if (needed.length > 0) {
+    // While the photo before is rendered. The render itself asks for what is still to come.
+    findings.turnTo(framing.rotation);
+    void findings.ensure(needed, await source.readSmall());
+  }
   // What the user has seen of this photo, if it was ever open.
   const seen = mode === 'perPhotoEdits' ? edit?.aiAesthetic : null;
   return {

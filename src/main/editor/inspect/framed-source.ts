@@ -11,6 +11,7 @@ import {
 } from '#shared/preview-inspect-tiles';
 import type { Size } from '#shared/rect';
 import type { StoredRegion } from '../decode/photo-codec';
+import { takeFrame } from './work-memory';
 
 /** A photo as it is turned, straightened and cropped, in its file's own pixels, read part by part. */
 export interface FramedSource extends Size {
@@ -41,11 +42,9 @@ export function framedFile(
     async read(rect, around = rect) {
       const { samples, width, height, toUpright } = await regionOf(inSource(rect), inSource(around));
       const toFrame = compose(toUpright, patchToDisplayedRect({ x: 0, y: 0 }, rect, source, geometry));
-      return framePicture(samples, width, height, {
-        frameWidth: rect.width,
-        frameHeight: rect.height,
-        toFrame,
-      });
+      const placement = { frameWidth: rect.width, frameHeight: rect.height, toFrame };
+      const into = takeFrame({ length: 3 * rect.width * rect.height });
+      return framePicture(samples, width, height, placement, into);
     },
   };
 }

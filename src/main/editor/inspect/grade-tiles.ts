@@ -15,6 +15,7 @@ import { AS_FOUND } from '../stages/carry';
 import type { RenderContext } from '../stages/stage';
 import { editInView } from './edit-in-view';
 import { placementIn, type FramedSource } from './framed-source';
+import { giveBack, takeFrame } from './work-memory';
 
 export interface TileEdit {
   params: Partial<ProcessParams>;
@@ -125,8 +126,12 @@ async function gradePiece<Pixels extends Core>(
     ...(isWider && { wanted: { ...placed, x: placed.x - read.x, y: placed.y - read.y } }),
     signal,
     background,
+    takeSpare: takeFrame,
+    giveBack,
   });
-  return { rect, placed, pixels: await finish(graded.rgb) };
+  const pixels = await finish(graded.rgb);
+  for (const frame of [rgb, graded.rgb]) if (frame !== pixels) giveBack(frame);
+  return { rect, placed, pixels };
 }
 
 const whole = <Pixels extends Core>({ core }: InspectTile, pixels: Pixels): Piece<Pixels> => ({
@@ -148,6 +153,7 @@ export async function gradeTiles<Pixels extends Core>(
       work.cache?.set(tile.id, pixels);
       graded.set(tile, pixels);
     }
+    giveBack(piece.pixels);
   }
   return tiles.map((tile) => whole(tile, graded.get(tile)!));
 }
@@ -163,7 +169,9 @@ export async function gradeRect<Pixels extends Core>(
   for (const missing of missingPieces(tiles, work, kept)) {
     pieces.push(await gradePiece(commonRect(boundsOf(missing), rect), work));
   }
-  return pixelsOf(rect, [...pieces, ...[...kept].map(([tile, pixels]) => whole(tile, pixels))]);
+  const shown = pixelsOf(rect, [...pieces, ...[...kept].map(([tile, pixels]) => whole(tile, pixels))]);
+  for (const { pixels } of pieces) giveBack(pixels);
+  return shown;
 }
 
 /** Puts the tiles that are at hand into `kept`, and the others together. */

@@ -1,4 +1,4 @@
-import { newFrame, quantizeRgba, shrinkPicture } from '#pellux-native';
+import { freeMemory, newFrame, quantizeRgba, shrinkPicture } from '#pellux-native';
 import { clamp } from '#shared/clamp';
 import type { SentInspectRequest, SentInspectResult } from '#shared/inspect-overlay';
 import { neighborsOf } from '#shared/preview-inspect-render';
@@ -15,6 +15,7 @@ import { planFileView, type FileView } from './file-view';
 import { boundsOf, gradeRect, gradeTiles, needsOfPiece, tileStore } from './grade-tiles';
 import { readSourceRegion } from './source-regions';
 import type { InspectRefusal } from './tile-plan';
+import { takeMemory } from './work-memory';
 
 /** Around a larger view, it would take longer to read the neighbours than to make them when they are wanted. */
 const MAX_READ_PIXELS = 8_000_000;
@@ -58,8 +59,7 @@ export async function paintView(
     edit: known.edit,
     surroundings,
     cache: tileStore<Uint8Array>(inspectTileCache(), `bytes ${view.revision}`),
-    finish: (rgb: Float32Array) =>
-      quantizeRgba(rgb, new Uint8Array(newFrame(Math.ceil(rgb.length / 4)).buffer, 0, rgb.length)),
+    finish: (rgb: Float32Array) => quantizeRgba(rgb, new Uint8Array(takeMemory(rgb.length), 0, rgb.length)),
     around: isClose ? wide : boundsOf(tiles),
     signal,
   };
@@ -70,6 +70,7 @@ export async function paintView(
   const height = onScreen(shown.height, scale.y);
   const shrunk = await shrinkPicture(rgb, shown.width, shown.height, width, height);
   const rgba = await quantizeRgba(shrunk, new Uint8ClampedArray(newFrame(width * height).buffer));
+  for (const { buffer } of [rgb, shrunk]) freeMemory(buffer as ArrayBuffer);
   signal.throwIfAborted();
   const soonWanted = isClose ? [...tiles, ...neighbors] : tiles;
   setImmediate(() => gradeAhead(soonWanted, { ...work, background: true }).catch(() => {}));

@@ -17,6 +17,7 @@ import { localMaskSources } from '../mask-context-builder';
 import { mobileSamDecoderOnnxPath, mobileSamEncoderOnnxPath } from '../mobile-sam';
 import { mobileSamModelsPresent } from '../mobile-sam-engine';
 import { AS_FOUND } from '../stages/carry';
+import { quantizeUnitIntervalToU8 } from '../unit-bytes';
 import { ensureFindings } from './mattes';
 import { getPreviewSessionId, sessionFor, type Session } from './state';
 
@@ -59,12 +60,7 @@ async function answerMask(
     const { width, height } = computeDragProxySize(session.preview.width, session.preview.height, maxEdge);
     const mask = await make(session, width, height);
     if (!mask) return { status: 'unavailable' };
-    return {
-      status: 'ready',
-      width,
-      height,
-      pixels: Uint8Array.from(mask, (value) => Math.round(255 * value)),
-    };
+    return { status: 'ready', width, height, pixels: quantizeUnitIntervalToU8(mask) };
   } catch (error) {
     return { status: 'error', error: errorMessage(error) };
   }

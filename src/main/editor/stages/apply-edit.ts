@@ -87,7 +87,7 @@ export async function applyEdit(
       if (warp) context.carry = carryFurther(context.carry, warp);
       if (after && after !== before) {
         Object.assign(frame, { rgb: after, owned: true });
-        if (owned) cache?.giveBack(before);
+        if (owned) context.giveBack?.(before);
       }
       told = {
         warnings: warning ? [...told.warnings, warning] : told.warnings,

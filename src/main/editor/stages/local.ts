@@ -1,31 +1,19 @@
 import type { Findings } from '#shared/findings';
-import {
-  workingLocalLayers,
-  type LocalAdjustmentLayer,
-  type LocalGradeParams,
-} from '#shared/local-adjustment';
+import { workingLocalLayers, type LocalAdjustmentLayer } from '#shared/local-adjustment';
 import type { Size } from '#shared/rect';
 import { findingsForMasks } from '#shared/local-mask-needs';
 import type { LocalMaskSources } from '#shared/local-mask-types';
 import { selectedThings } from '../findings/things';
-import { applyLocalAdjustments, photoSize } from '../local-adjust';
+import { applyLocalAdjustments, looksAround } from '../local-adjust';
 import { radialBlurReach } from '../radial-blur';
 import { localMaskSources } from '../mask-context-builder';
-import type { Stage } from './stage';
+import { photoIn, type Stage } from './stage';
 
-/** Those look 32 pixels around; a layer sees what the ones before it have done there. */
-const LOOKING_AROUND: readonly (keyof LocalGradeParams)[] = [
-  'highlights',
-  'shadows',
-  'texture',
-  'clarity',
-  'dehaze',
-];
-
+/** A layer sees what the ones before it have done around a pixel. */
 function layerReach(layer: LocalAdjustmentLayer, frame: Size): number {
-  const { params, radialBlurAmount, radialBlurMode } = layer;
+  const { radialBlurAmount, radialBlurMode } = layer;
   const streak = radialBlurReach(radialBlurAmount, radialBlurMode, Math.hypot(frame.width, frame.height));
-  return streak + (LOOKING_AROUND.some((key) => params[key] !== 0) ? 32 : 0);
+  return streak + (looksAround(layer) ? 32 : 0);
 }
 
 /** Not that the photo is without it, which has been looked for. */
@@ -37,7 +25,7 @@ export const localStage: Stage = {
   reach(params, { placement, photoToBuffer }) {
     const frame = placement
       ? { width: placement.frameWidth, height: placement.frameHeight }
-      : photoSize(photoToBuffer);
+      : photoIn(photoToBuffer);
     return workingLocalLayers(params).reduce((sum, layer) => sum + layerReach(layer, frame), 0);
   },
   async run({ rgb, width, height }, params, context) {

@@ -1,5 +1,5 @@
 import { useDevicePixelRatio } from '@vueuse/core';
-import { onBeforeUnmount, watch, type Ref } from 'vue';
+import { onBeforeUnmount, ref, watch, type Ref } from 'vue';
 import { inspectOverlayNeedsSessionBind } from '#shared/inspect-overlay';
 import { PREVIEW_REFINE_IDLE_MS } from '#shared/preview-refine-schedule';
 import type { Size } from '#shared/rect';
@@ -24,16 +24,26 @@ export function useInspectRequests(view: InspectView) {
   const { pixelRatio } = useDevicePixelRatio();
   let inspectTimer: ReturnType<typeof setTimeout> | undefined;
 
+  /** From a change on, until its piece is there or isn't to come. */
+  const isSharpening = ref(false);
+
   function scheduleInspectOverlay() {
+    isSharpening.value = true;
     clearTimeout(inspectTimer);
-    inspectTimer = setTimeout(syncInspectOverlay, PREVIEW_REFINE_IDLE_MS);
+    const mine = setTimeout(async () => {
+      await syncInspectOverlay();
+      if (mine === inspectTimer) isSharpening.value = false;
+    }, PREVIEW_REFINE_IDLE_MS);
+    inspectTimer = mine;
   }
 
-  function syncInspectOverlay() {
+  async function syncInspectOverlay() {
     const pane = view.primaryScrollTarget();
-    if (!editor.photo || editor.photoSwitchPhase === 'switching' || !pane) return;
+    // The frame of the newest edit is still to come, and needs the whole machine.
+    const isEarly = editor.photoSwitchPhase === 'switching' || editor.previewStale;
+    if (!editor.photo || isEarly || !pane) return;
     const { width, height } = view.nativeSize.value;
-    editor.syncInspectOverlay({
+    await editor.syncInspectOverlay({
       scrollLeft: pane.scrollLeft,
       scrollTop: pane.scrollTop,
       viewWidth: pane.clientWidth,
@@ -54,6 +64,7 @@ export function useInspectRequests(view: InspectView) {
       // A new frame is mostly one of a new edit.
       () => editor.previewImageData,
       () => editor.previewPaintEpoch,
+      () => editor.previewStale,
       view.cropToolOpen,
       view.compareEnabled,
       view.stageSize,
@@ -67,7 +78,10 @@ export function useInspectRequests(view: InspectView) {
     if (editor.params && inspectOverlayNeedsSessionBind(editor.params)) scheduleInspectOverlay();
   });
 
-  onBeforeUnmount(() => clearTimeout(inspectTimer));
+  onBeforeUnmount(() => {
+    clearTimeout(inspectTimer);
+    isSharpening.value = false;
+  });
 
-  return scheduleInspectOverlay;
+  return { scheduleInspectOverlay, isSharpening };
 }

@@ -1,4 +1,4 @@
-import { useDevicePixelRatio } from '@vueuse/core';
+import { until, useDevicePixelRatio } from '@vueuse/core';
 import { onBeforeUnmount, onMounted, ref, watch, type Ref } from 'vue';
 import { zoomDisplayFactor, type PreviewQualityMode } from '#shared/preview-quality';
 import {
@@ -13,13 +13,15 @@ import { useLibraryStore } from '../../stores/library';
 import { usePreviewPreferencesStore } from '../../stores/preview-preferences';
 import { longEdge } from './shown-frame';
 
-/** A larger preview than this is opened anew when the machine must get by with less. */
+/** A larger preview than this is decoded anew when the machine must get by with less. */
 const ALWAYS_AFFORDED_EDGE = 1920;
 
 interface RequestView {
   stageSize: Readonly<Ref<Size>>;
   /** The long edge that the whole picture has on screen, with what is cropped or scrolled away. */
   pictureEdge: Readonly<Ref<number>>;
+  /** The visible part is on its way from the file. */
+  isSharpening?: Readonly<Ref<boolean>>;
 }
 
 export const physicalEdge = (width: number, height: number) =>
@@ -89,6 +91,8 @@ export function usePreviewRequests(view: RequestView) {
   }
 
   async function runUpgrade() {
+    // What is being looked at closely comes first: both read the file, and each takes the whole machine.
+    await until(() => view.isSharpening?.value ?? false).toBe(false);
     const target = pendingUpgrade;
     pendingUpgrade = null;
     if (!target || !editor.photo || switching()) return;
@@ -135,14 +139,14 @@ export function usePreviewRequests(view: RequestView) {
       if (cap === null) return;
       cancelPreviewRefine();
       if (editor.photo && editor.previewLongEdge > Math.max(ALWAYS_AFFORDED_EDGE, cap)) {
-        void editor.openPhoto(editor.photo, cap, { force: true });
+        void editor.refreshPreviewResolution(cap, { smaller: true });
       }
     },
   );
 
   function setPreviewQuality(mode: PreviewQualityMode) {
     preferences.setQualityMode(mode);
-    if (editor.photo) void editor.openPhoto(editor.photo, openingLongEdge(), { force: true });
+    void editor.refreshPreviewResolution(openingLongEdge(), { smaller: true });
   }
 
   onBeforeUnmount(cancelPreviewRefine);

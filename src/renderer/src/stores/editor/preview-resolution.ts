@@ -19,15 +19,21 @@ export interface RefreshResolutionOptions {
   skipRender?: boolean;
   /** The refine generation that the caller started in. */
   refineToken?: number;
+  /** Smaller will do as well: the machine has to get by with less. */
+  smaller?: boolean;
 }
 
-/** Decodes the open photo larger: the window grew, or the user looks closer. */
+/**
+ * Decodes the open photo larger: the window grew, or the user looks closer. The view, the tools and the steps stay, as
+ * they do when it comes back smaller.
+ */
 export async function refreshPreviewResolution(
   longEdge: number,
-  { skipRender = false, refineToken }: RefreshResolutionOptions = {},
+  { skipRender = false, refineToken, smaller = false }: RefreshResolutionOptions = {},
 ) {
   const photo = editedPhoto();
-  if (!photo || state.photoSwitchPhase === 'switching' || longEdge <= state.previewLongEdge) return;
+  if (!photo || state.photoSwitchPhase === 'switching') return;
+  if (smaller ? longEdge === state.previewLongEdge : longEdge <= state.previewLongEdge) return;
   const current = sameNavigation();
   const shownLuma = state.previewImageData && meanRec709Luma(state.previewImageData.data);
   const { presentedParams } = counters;
@@ -37,7 +43,7 @@ export async function refreshPreviewResolution(
   try {
     let developed = false;
     await decodeInTurn(async () => {
-      await decodeLarger(photo, current);
+      await decodeAnew(photo, current);
       ({ developed } = await developSliders(current));
     });
     if (!current()) return;
@@ -58,7 +64,7 @@ export async function refreshPreviewResolution(
   }
 }
 
-async function decodeLarger(photo: LibraryPhoto, current: () => boolean) {
+async function decodeAnew(photo: LibraryPhoto, current: () => boolean) {
   if (!current()) return;
   const options = state.rawMeta ? rawOptionsInForce() : undefined;
   const opened = await api.editor.openPreview(photo.path, state.previewLongEdge, options);

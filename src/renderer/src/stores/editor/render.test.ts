@@ -114,6 +114,19 @@ test('a hand that rests while a larger decode takes over sees its last move', as
   expect(shown()?.exposure).toBe(0.5);
 });
 
+test('a machine that must get by with less shows a smaller preview, and takes nothing out of the hand', async () => {
+  const { editor, opens, pass } = await withOpenPhoto();
+  void editor.beginManualMaskTool('brush');
+  await pass(1000);
+  editor.setZoomPercent(300);
+  const { selectedLocalLayerId } = editor;
+  void editor.refreshPreviewResolution(1024, { smaller: true });
+  await pass(1000);
+  expect(opens.at(-1)?.longEdge).toBe(1024);
+  expect(editor).toMatchObject({ zoomPercent: 300, manualMaskMode: 'brush', selectedLocalLayerId });
+  expect(editor.undoStack).toHaveLength(1);
+});
+
 test('a refined frame gives way to the hand, and its failure keeps the picture', async () => {
   const { editor, main, renders, opens, pass, shown } = await withOpenPhoto();
   void editor.requestPreviewRefine(2560);

@@ -59,7 +59,7 @@ export function isInspectOverlayCurrent(): boolean {
 const longEdge = ({ width, height }: Size) => Math.max(width, height);
 
 /** Has the visible part of the photo graded from its file, where that holds more than the preview. */
-export function syncInspectOverlay(view: InspectOverlayView) {
+export async function syncInspectOverlay(view: InspectOverlayView) {
   const request = state.photoSwitchPhase === 'switching' ? null : requestFor(view);
   const grade = api.editor.gradeInspectViewport;
   if (!request || !grade) return dropInspectOverlay();
@@ -70,7 +70,7 @@ export function syncInspectOverlay(view: InspectOverlayView) {
     if (overlay) shownEdit.set(overlay, edit);
     state.inspectOverlay = overlay;
   };
-  grade(request).then(
+  await grade(request).then(
     (answer) => show(answer.ok ? answer : null),
     (failure) => {
       if (!isOvertaken(failure)) console.warn('[editor] no sharp piece:', failure);
