@@ -16,7 +16,8 @@ import {
 } from '../src/renderer/src/lib/face-landmarks-roi';
 import { openFaceMeshes } from './browser-vision';
 import { loadFloatRgb } from './picture-files';
-import { SCORECARD_ASSETS, writeJson } from './reshape-workspace';
+import { writeJson } from './parity/files';
+import { SCORECARD_ASSETS } from './reshape-workspace';
 
 const MIN_BOX_SCORE = 0.35;
 const MIN_BOX_AREA = 0.0005;

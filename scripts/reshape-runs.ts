@@ -15,7 +15,6 @@ import {
   facesPath,
   folderInRoot,
   loadPortrait,
-  nameSetting,
   photoPath,
   REFERENCE_ASSET,
   setting,
@@ -25,14 +24,11 @@ export const KERNEL = DEFAULT_FACE_RESHAPE_KERNEL;
 
 /** One portrait to which many settings of the sliders are applied, each into a file of its own. */
 export async function openRuns(stamp: string) {
-  const asset = nameSetting('PELLUX_ABLATION_ASSET', REFERENCE_ASSET);
+  const asset = setting('PELLUX_ABLATION_ASSET') ?? REFERENCE_ASSET;
   const longEdge = Number(setting('PELLUX_ABLATION_LONG_EDGE') ?? 1280);
   if (!Number.isInteger(longEdge) || longEdge <= 0)
     throw new Error('PELLUX_ABLATION_LONG_EDGE must be a positive whole number');
-  const folder = await folderInRoot(
-    'preview',
-    `param-ablation-${nameSetting('PELLUX_ABLATION_STAMP', stamp)}`,
-  );
+  const folder = await folderInRoot('preview', `param-ablation-${setting('PELLUX_ABLATION_STAMP') ?? stamp}`);
   if (!existsSync(facesPath(asset))) throw new Error(`missing faces json: ${facesPath(asset)}`);
   const { rgb, width, height, faces } = await loadPortrait(
     asset,

@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { deserializeFaceGeoms } from '#shared/persisted-geom';
 import type { FaceGeom } from '#shared/face-geom';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { FACE_RESHAPE_DEFAULTS, type FaceReshapeProcessParams } from '#shared/process-params';
+import { inFolder, writeJson } from './parity/files';
 import { loadFloatRgb } from './picture-files';
 
 // What the tools share that judge the face reshape on portraits outside of the repository.
@@ -44,35 +45,27 @@ export const HEAVY: FaceReshapeProcessParams = {
 
 export const setting = (name: string): string | undefined => process.env[name]?.trim() || undefined;
 
-/** Of a file or folder: it must not lead anywhere else. */
-export function nameSetting(name: string, otherwise: string): string {
-  const value = setting(name) ?? otherwise;
-  return plainName(value);
-}
-
-export function plainName(value: string): string {
-  if (/[\\/]|^\.\.?$/.test(value)) throw new Error(`not a plain name: ${value}`);
-  return value;
-}
-
 export const evalRoot = (): string =>
   setting('PELLUX_RESHAPE_EVAL_ROOT') ?? join(homedir(), '.pellux/reshape-gold');
 
 export const baseName = (asset: string): string => asset.replace(/\.jpg$/i, '');
-export const photoPath = (asset: string): string => join(evalRoot(), asset);
-export const facesPath = (asset: string): string => join(evalRoot(), 'preview', `${asset}.faces.json`);
+export const photoPath = (asset: string): string => inFolder(evalRoot(), asset);
+export const facesPath = (asset: string): string =>
+  inFolder(join(evalRoot(), 'preview'), `${asset}.faces.json`);
 
 /** The folder, made if need be. */
 export async function folderInRoot(...names: string[]): Promise<string> {
-  const folder = join(evalRoot(), ...names);
+  const folder = names.reduce(inFolder, evalRoot());
   await mkdir(folder, { recursive: true });
   return folder;
 }
 
-export async function writeJson(path: string, content: unknown) {
-  await mkdir(dirname(path), { recursive: true });
-  await writeFile(path, JSON.stringify(content, null, 2));
-}
+/** Lies in a root whose people are drawn: no report may pass for one on photographs. */
+export const DRAWN = 'DRAWN.txt';
+export const isDrawn = (): boolean => existsSync(join(evalRoot(), DRAWN));
+
+export const writeReport = (path: string, report: object): Promise<void> =>
+  writeJson(path, isDrawn() ? { people: 'drawn', ...report } : report);
 
 /** None where nobody was found, or nobody has looked. */
 export async function readFaces(asset: string): Promise<FaceGeom[]> {

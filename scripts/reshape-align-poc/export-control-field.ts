@@ -1,14 +1,8 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { buildReshapeControlFieldH0 } from '../../src/main/editor/reshape/evaluation';
-import {
-  baseName,
-  facesPath,
-  folderInRoot,
-  photoPath,
-  REFERENCE_ASSET,
-  writeJson,
-} from '../reshape-workspace';
+import { writeJson } from '../parity/files';
+import { baseName, facesPath, folderInRoot, photoPath, REFERENCE_ASSET } from '../reshape-workspace';
 import { imagesSetting, LONG_EDGE, openGold, PARAMS } from './probe';
 
 export interface FieldIndex {

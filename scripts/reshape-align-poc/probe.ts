@@ -5,15 +5,7 @@ import type { FaceReshapeOptions } from '#shared/reshape-engine';
 import { applyFaceReshape } from '../../src/main/editor/face-reshape';
 import { evaluateReshapeEvalChainMetrics } from '../../src/main/editor/reshape/evaluation';
 import { writeJpeg } from '../picture-files';
-import {
-  baseName,
-  facesPath,
-  loadPortrait,
-  photoPath,
-  plainName,
-  setting,
-  type Portrait,
-} from '../reshape-workspace';
+import { baseName, facesPath, loadPortrait, photoPath, setting, type Portrait } from '../reshape-workspace';
 
 // What the alignment probes share: each changes one thing, and sees how much of a slimmer face arrives.
 
@@ -25,8 +17,7 @@ export const imagesSetting = (otherwise: readonly string[]): string[] =>
   (setting('ALIGN_POC_IMAGES') ?? otherwise.join())
     .split(',')
     .map((name) => name.trim())
-    .filter((name) => name !== '')
-    .map(plainName);
+    .filter((name) => name !== '');
 
 export const openGold = (
   asset: string,

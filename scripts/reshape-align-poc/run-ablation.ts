@@ -7,11 +7,11 @@ import { jawWidth, meanOf, widthBetween } from '../../src/main/editor/reshape/ev
 import { buildTpsBackwardMap } from '../../src/main/editor/reshape/tps-regularized';
 import {
   folderInRoot,
-  nameSetting,
   photoPath,
   readFaces,
   REFERENCE_ASSET,
-  writeJson,
+  setting,
+  writeReport,
 } from '../reshape-workspace';
 import {
   faceRoiMeanAbs,
@@ -51,7 +51,7 @@ const CASES: Record<string, (landmarks: Landmarks) => Handle[]> = {
 
 /** What two ways of placing handles make of one face, bent by the same thin plate. */
 export async function run() {
-  const image = nameSetting('ALIGN_POC_IMAGE', REFERENCE_ASSET);
+  const image = setting('ALIGN_POC_IMAGE') ?? REFERENCE_ASSET;
   const picture = await openPicture(image, `missing image ${photoPath(image)}`);
   const [face] = await readFaces(image);
   if (!face) throw new Error(`${image}: no faces`);
@@ -88,7 +88,7 @@ export async function run() {
 
   const { B_pelluxHandles_tps_both1: b, C_faceslimHandles_tps_both1: c } = cases;
   const path = join(folder, 'BC-tps-metrics.json');
-  await writeJson(path, {
+  await writeReport(path, {
     ...{ image, width, height },
     note: 'B=pellux-style handles+TPS; C=FaceSlim-style handles+TPS (reimplemented)',
     cases,

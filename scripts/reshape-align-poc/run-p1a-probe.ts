@@ -1,13 +1,13 @@
 import { join } from 'node:path';
 import { RESHAPE_CALIBRATION_VERSION } from '#shared/reshape-engine';
-import { folderInRoot, nameSetting, REFERENCE_ASSET, writeJson } from '../reshape-workspace';
+import { folderInRoot, REFERENCE_ASSET, setting, writeReport } from '../reshape-workspace';
 import { openGold, percent, probe, told } from './probe';
 
 const CASES = { p1a_transmit: false, legacy_d14e: true };
 
 /** Today's calibration beside that of edits from before there was a choice. */
 export async function run() {
-  const image = nameSetting('ALIGN_POC_IMAGE', REFERENCE_ASSET);
+  const image = setting('ALIGN_POC_IMAGE') ?? REFERENCE_ASSET;
   const portrait = await openGold(image, 'missing gold');
   const folder = await folderInRoot('align-poc', 'P1a-transmit');
   const cases: Record<string, object> = {};
@@ -21,6 +21,6 @@ export async function run() {
     );
   }
   const path = join(folder, 'P1a-metrics.json');
-  await writeJson(path, { calibrationVersion: RESHAPE_CALIBRATION_VERSION, image, cases });
+  await writeReport(path, { calibrationVersion: RESHAPE_CALIBRATION_VERSION, image, cases });
   console.log(`wrote ${path}`);
 }

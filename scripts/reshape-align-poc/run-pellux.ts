@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { folderInRoot, nameSetting, REFERENCE_ASSET, writeJson } from '../reshape-workspace';
+import { folderInRoot, REFERENCE_ASSET, setting, writeReport } from '../reshape-workspace';
 import { landmarkWidth, LONG_EDGE, openGold, probe, ZERO } from './probe';
 
 const CASES = {
@@ -10,7 +10,7 @@ const CASES = {
 
 /** The product as it is: what a slimmer face and jaw change in the picture. */
 export async function run() {
-  const image = nameSetting('ALIGN_POC_IMAGE', REFERENCE_ASSET);
+  const image = setting('ALIGN_POC_IMAGE') ?? REFERENCE_ASSET;
   const portrait = await openGold(image);
   const folder = await folderInRoot('align-poc');
   const jawWidthRefPx = landmarkWidth(portrait);
@@ -31,6 +31,6 @@ export async function run() {
   const path = join(folder, 'A-pellux-metrics.json');
   const { width, height } = portrait;
   const engine = 'pellux-production-mlsRigid';
-  await writeJson(path, { image, width, height, longEdge: LONG_EDGE, engine, cases });
+  await writeReport(path, { image, width, height, longEdge: LONG_EDGE, engine, cases });
   console.log(`wrote ${path}`);
 }

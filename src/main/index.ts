@@ -5,6 +5,7 @@ import { fileURLToPath } from 'node:url';
 import { AUTH_STORAGE_KEY } from '#shared/auth-types';
 import { serveConnection } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
+import { PROGRAM_NAME } from '#shared/build-info';
 import { hasPackagedUpdateFeed, resolveUpdateDownloadChannel } from '#shared/update-feed';
 import { openDesktopShell } from '#shell/index';
 import { version } from '../../package.json';
@@ -43,7 +44,7 @@ import { createUpdater } from './update/updater';
 
 const moduleFolder = dirname(fileURLToPath(import.meta.url));
 
-const shell = await openDesktopShell({ name: 'orvane-tavio', title: 'Orvane Tavio' });
+const shell = await openDesktopShell({ name: PROGRAM_NAME, title: 'Orvane Tavio' });
 
 const logFolder = join(shell.folders.data, 'logs');
 keepLog(logFolder);

@@ -27,26 +27,50 @@ test('two photographers retouch one album, and never the same photo', async () =
     return data!.map(({ fileName }) => fileName).sort();
   };
 
-  async function startRetouching(machine: typeof studio) {
+  async function startRetouching(machine: typeof studio, photos: number) {
     const app = await machine.start();
     const { page } = app;
     await page.getByText('婚礼', { exact: true }).click();
     await page.getByRole('tab', { name: '照片管理' }).click();
-    await page.getByText(`全部本地${PHOTOS}`).waitFor();
+    await page.getByText(`全部本地${photos}`).waitFor();
     await page.getByRole('tab', { name: '精修' }).click();
-    return app;
+    return {
+      ...app,
+      bar: page.locator('.task-bar'),
+      photo: (name: string) => page.getByRole('option', { name }),
+    };
   }
-  const first = await startRetouching(studio);
-  const bar = first.page.locator('.task-bar');
-  await bar.getByText(`第 1 / ${PHOTOS} 张`).waitFor();
+  const first = await startRetouching(studio, PHOTOS);
+  await first.bar.getByText(`第 1 / ${PHOTOS} 张`).waitFor();
   await expect.poll(claims).toEqual([names[0]]);
-
   await first.page.keyboard.press('Control+Enter');
-  await bar.getByText(`第 1 / ${PHOTOS - 1} 张`).waitFor();
+  await first.bar.getByText(`第 1 / ${PHOTOS - 1} 张`).waitFor();
   expect(await finished()).toEqual([names[0]]);
   await expect.poll(claims).toEqual([names[1]]);
 
-  await first.quit();
+  const second = await startRetouching(laptop, PHOTOS - 1);
+  await second.photo(names[1]).click();
+  await second.bar.getByText(`「${names[1]}」已被`).waitFor();
+  await second.page.keyboard.press('Control+Enter');
+  await second.bar.getByText('跳过').click();
+  await expect.poll(claims).toEqual([names[1], names[2]]);
+  await second.page.keyboard.press('Control+Enter');
+  await second.bar.getByText(`第 2 / ${PHOTOS - 2} 张`).waitFor();
+  expect(await finished()).toEqual([names[0], names[2]]);
+
+  // The first machine dies with its claim.
+  await first.kill();
+  await second.photo(names[1]).click();
+  await second.bar.getByText(`「${names[1]}」已被`).waitFor();
+  await second.photo(names[5]).click();
+  service.clock.now += 120_000;
+  await second.photo(names[1]).click();
+  await expect.poll(claims).toEqual([names[1]]);
+  await second.page.keyboard.press('Control+Enter');
+  await second.bar.getByText(`第 1 / ${PHOTOS - 3} 张`).waitFor();
+  expect(await finished()).toEqual([names[0], names[2], names[1]]);
+
+  await second.quit();
   expect(await claims()).toEqual([]);
   for (const { dataDir } of [studio, laptop]) await removeDataDir(dataDir);
 });

@@ -175,6 +175,19 @@ test('an upload that broke off goes on after a restart, and one that is refused 
   });
 });
 
+test('a photo that somebody waits for goes up before hundreds of others', async () => {
+  const album = await newAlbum('打包', []);
+  const { link } = openMachine(owner, 'studio');
+  await link.bindAlbum(album);
+  const localPath = join(folder, 'finished.jpg');
+  await writeFile(localPath, 'finished');
+  const jobs = Array.from({ length: 60 }, (_, index) => ({ localPath, originalFileName: `${index}.jpg` }));
+  const others = link.upload(album.albumId, jobs);
+  await link.upload(album.albumId, [{ localPath, originalFileName: 'awaited.jpg' }]);
+  expect(link.snapshot().uploadedFileNames.length).toBeLessThan(20);
+  expect((await others).data).toEqual({ succeeded: 60, failed: 0 });
+});
+
 test('the binding belongs to its account, and ends its download with the album', async () => {
   const album = await newAlbum('账号', ['a.jpg']);
   const { link, session } = openMachine(owner, 'shared');

@@ -97,21 +97,22 @@ export function createUploads({ service, session, transfers, jobs, save, onSent 
     return false;
   }
 
-  async function run(job: UploadJob): Promise<boolean> {
+  async function run(job: UploadJob, isUrgent = false): Promise<boolean> {
     const before = lastOf.get(job.id);
     const { signal } = stopping;
     underWay.add(job);
     transfers.put(rowOf(job));
     const work = (async () => {
       await before;
-      return inTurn(() => send(job, signal));
+      return inTurn(() => send(job, signal), isUrgent);
     })().finally(() => underWay.delete(job));
     lastOf.set(job.id, work);
     return work;
   }
 
   async function runAll(list: readonly UploadJob[]): Promise<CloudUploadAnswer> {
-    const results = await Promise.all(list.map(run));
+    // Somebody waits for a single photo to open the next one.
+    const results = await Promise.all(list.map((job) => run(job, list.length === 1)));
     const succeeded = results.filter(Boolean).length;
     return { succeeded, failed: results.length - succeeded };
   }

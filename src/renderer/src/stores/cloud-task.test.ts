@@ -206,13 +206,13 @@ test('the queue takes in what arrives, loses what others have sent back, and end
   show('a', 'b', 'c');
   await pass(100);
   expect([queue(), library.selectedPhotoId, task.phase]).toEqual(['bca', 'b', 'editing']);
-  show('a', 'b', 'c', 'd');
+  show('a', 'b', 'b2', 'c', 'd');
   await pass(100);
-  expect(queue()).toBe('bcad');
+  expect(queue()).toBe('bb2cad');
   snapshot.uploadedFileNames = ['c.jpg', 'b.jpg'];
   await link.refresh();
   await pass(100);
-  expect(queue(), 'but for the open one').toBe('bad');
+  expect(queue(), 'but for the open one').toBe('bb2ad');
 
   task.setQueueFromPhotoIds(['c', 'gone', 'a']);
   show('a', 'b', 'c', 'd', 'e');

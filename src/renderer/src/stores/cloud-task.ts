@@ -88,8 +88,11 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
       const known = new Set([...before.map(({ id }) => id), ...queueIds.value]);
       // A queue that the user has put together stays as it is.
       const arrived = isChosen && !wasEmpty ? [] : waitingIds().filter((id) => !known.has(id));
-      changeQueue([...queueIds.value.filter((id) => library.photosById.has(id)), ...arrived]);
-      if (wasEmpty && arrived.length > 0) void goOn();
+      const left = queueIds.value.filter((id) => library.photosById.has(id));
+      changeQueue(withArrived(left, arrived));
+      if (!wasEmpty || arrived.length === 0) return;
+      stage.value = 'ready';
+      if (workspace.projectSubPage === 'retouch') void goOn();
     },
   );
   // By whichever machine. Photos that were in the album before are in the queue because the user wants them there.
@@ -108,6 +111,18 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
   function setFocusMode(on: boolean) {
     focusMode.value = on;
     storeFlag(FOCUS_PREF_KEY, on);
+  }
+
+  /** Each stands before the first that follows it in the film strip. */
+  function withArrived(ids: readonly string[], arrived: readonly string[]): readonly string[] {
+    if (arrived.length === 0 || ids.length === 0) return [...ids, ...arrived];
+    const places = new Map(library.sortedPhotos.map(({ id }, place) => [id, place]));
+    const merged = [...ids];
+    for (const id of arrived) {
+      const next = merged.findIndex((other) => places.get(other)! > places.get(id)!);
+      merged.splice(next < 0 ? merged.length : next, 0, id);
+    }
+    return merged;
   }
 
   /** The user stays with the photo that is current. */
@@ -179,7 +194,6 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
 
   /** The empty queue was filled: who works on another photo meanwhile stays with it. */
   async function goOn() {
-    stage.value = 'ready';
     if (takeAsCurrent(library.selectedPhotoId)) await claims.claimOpen();
     else if (!library.selectedPhoto || showsFinished()) await openCurrent();
   }
