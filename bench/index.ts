@@ -4,6 +4,7 @@ import { beauty } from './beauty';
 import { canvas } from './canvas';
 import { culling } from './culling';
 import { decode } from './decode';
+import { delivery } from './delivery';
 import { drag } from './drag';
 import { exportBatch } from './export';
 import { filmStrip } from './film-strip';
@@ -40,6 +41,7 @@ const benchmarks: Benchmark[] = [
   people,
   exportBatch,
   album,
+  delivery,
 ];
 
 /** Runs those whose name contains one of the given words, or all. */

@@ -75,6 +75,7 @@ export async function openWindow(shoot = takeOnePhoto) {
     /** Where the photos are. */
     folder,
     evaluate,
+    until,
     find,
     findSlider,
     measureFrames,
