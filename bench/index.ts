@@ -1,4 +1,5 @@
 import { album } from './album';
+import { albumLooks } from './album-looks';
 import { autoColor } from './auto-color';
 import { beauty } from './beauty';
 import { canvas } from './canvas';
@@ -42,6 +43,7 @@ const benchmarks: Benchmark[] = [
   exportBatch,
   album,
   delivery,
+  albumLooks,
 ];
 
 /** Runs those whose name contains one of the given words, or all. */

@@ -89,6 +89,8 @@ export async function openWindow(shoot = takeOnePhoto) {
         clickCount: 1,
         ...more,
       }),
+    /** Into the focused field. */
+    type: (text: string) => app.cdp('Input.insertText', { text }),
     close: app.close,
   };
 }

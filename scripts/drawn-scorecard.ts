@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { serializeFaceGeoms } from '#shared/persisted-geom';
 import { drawPeople, type DrawnPerson } from '../tests/support/drawn-people';
-import { evalRoot, facesPath, folderInRoot, SCORECARD_ASSETS } from './reshape-workspace';
+import { DRAWN, evalRoot, facesPath, folderInRoot, SCORECARD_ASSETS } from './reshape-workspace';
 
 export const PHOTO = { width: 1200, height: 1500 };
 const MIDDLE = { x: 600, y: 620, width: 420 };
@@ -35,6 +35,7 @@ const PEOPLE: Record<(typeof SCORECARD_ASSETS)[number], { people: DrawnPerson[];
 /** Fills the evaluation root with drawn people, for whoever has no private photos. */
 export async function drawScorecard(size = PHOTO) {
   await folderInRoot('preview');
+  await writeFile(join(evalRoot(), DRAWN), 'All people in these pictures are drawn.\n');
   for (const file of SCORECARD_ASSETS) {
     const { people, behind } = PEOPLE[file];
     const { picture, faces } = drawPeople(PHOTO, people, behind);

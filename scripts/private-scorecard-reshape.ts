@@ -12,15 +12,16 @@ import {
 } from '../src/main/editor/reshape/evaluation';
 import { escapeHtml } from './html';
 import { loadFloatRgb, writeJpeg } from './picture-files';
-import { writeJson } from './parity/files';
 import {
   baseName,
   folderInRoot,
   HEAVY,
+  isDrawn,
   photoPath,
   readFaces,
   SCORECARD_ASSETS,
   setting,
+  writeReport,
 } from './reshape-workspace';
 
 const LONG_EDGE = 1600;
@@ -45,12 +46,12 @@ export async function run() {
   }
 
   const generatedAt = new Date().toISOString();
-  await writeJson(join(folder, 'run-summary.json'), { generatedAt, ...engine, rows });
+  await writeReport(join(folder, 'run-summary.json'), { generatedAt, ...engine, rows });
   const metrics = join(folder, 'kernel-metrics.json');
   const assets = rows.flatMap((row) =>
     row.ok ? { name: row.name, faces: row.faces, ...engine, geometry: row.geometry } : [],
   );
-  await writeJson(metrics, { generatedAt, ...engine, assets });
+  await writeReport(metrics, { generatedAt, ...engine, assets });
   const page = join(folder, 'compare.html');
   await writeFile(page, pageOf(rows, engine));
   console.log(`done → ${page}\nmetrics → ${metrics}`);
@@ -156,7 +157,7 @@ function pageOf(rows: readonly Row[], engine: { kernel: string; calibrationVersi
 </style>
 <header>
   <h1>D14 私有 SCORECARD · 效果对比</h1>
-  <p>左原图 / 右重度美型 · kernel=${kernel} · calibration=${calibration}。只看效果打 0/1/2（双轮廓、发缘、衣领、串脸）。点击对比图放大。</p>
+  <p>左原图 / 右重度美型 · kernel=${kernel} · calibration=${calibration}。只看效果打 0/1/2（双轮廓、发缘、衣领、串脸）。点击对比图放大。${isDrawn() ? '<b>图中人物均为绘制。</b>' : ''}</p>
 </header>
 ${rows.map(cardOf).join('\n')}
 <div id="box"><button>关闭</button><img alt=""></div>

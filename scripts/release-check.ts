@@ -1,8 +1,10 @@
 import { existsSync } from 'node:fs';
-import { resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { skyMattingOnnxPath } from '../src/main/editor/sky-matting';
 import { assessPrivateReshapeEval } from '../src/main/editor/reshape/quality-metrics';
 import { loadGoldManifest } from './gold-manifest';
+import { photosFolder } from './parity/files';
+import { PHOTOS_MANIFEST } from './parity/select-l2-photos';
 import { runStep } from './parity/run-step';
 import { evalRoot } from './reshape-workspace';
 
@@ -19,9 +21,16 @@ interface Step {
 export async function run() {
   const portraits = assessPrivateReshapeEval(loadGoldManifest(), process.env);
   const preview = resolve(evalRoot(), 'preview');
+  const hasPhotos = existsSync(join(photosFolder, PHOTOS_MANIFEST));
   const steps: Step[] = [
     { name: 'checks and unit tests', commands: [['smoke:d14']] },
-    { name: 'release regression', commands: [['parity:release-regression']] },
+    {
+      name: 'release regression',
+      commands: [['parity:release-regression', ...(hasPhotos ? ['--include-ml'] : [])]],
+    },
+    ...(hasPhotos
+      ? []
+      : [{ name: 'skin and sky on real photos', lacks: 'photos missing (npm run parity:l2)', commands: [] }]),
     { name: 'reshape on drawn people', commands: [['reshape:check']] },
     {
       name: 'reshape on private photos',

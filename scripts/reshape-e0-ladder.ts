@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { RESHAPE_CALIBRATION_VERSION } from '#shared/reshape-engine';
 import { KERNEL, openRuns, percentage, rounded } from './reshape-runs';
-import { writeJson } from './parity/files';
+import { writeReport } from './reshape-workspace';
 
 const OPS = [
   { operator: 'slimJaw', oursKey: 'slimJaw' },
@@ -44,7 +44,7 @@ export async function run() {
       console.log(`${key.padEnd(18)} jaw%=${jaw} mid%=${cheeks} peak/fw=${peak}`);
     }
   }
-  await writeJson(join(folder, 'summary.json'), {
+  await writeReport(join(folder, 'summary.json'), {
     generatedAt: new Date().toISOString(),
     protocol: 'e0-same-intent-ladder',
     ...{ asset, calibrationVersion, kernel: KERNEL },

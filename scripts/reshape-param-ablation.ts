@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { FaceReshapeKey } from '#shared/process-params';
 import { RESHAPE_CALIBRATION_VERSION } from '#shared/reshape-engine';
 import { KERNEL, openRuns, percentage, rounded } from './reshape-runs';
-import { writeJson } from './parity/files';
+import { writeReport } from './reshape-workspace';
 
 const PRESETS: Record<string, FaceReshapeKey[]> = {
   slimFace100: ['slimFace'],
@@ -45,6 +45,6 @@ export async function run() {
   }
   const generatedAt = new Date().toISOString();
   const summary = { generatedAt, asset, calibrationVersion, kernel: KERNEL, rows };
-  await writeJson(join(folder, 'summary.json'), summary);
+  await writeReport(join(folder, 'summary.json'), summary);
   console.log(`wrote ${folder}`);
 }

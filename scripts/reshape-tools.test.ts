@@ -39,9 +39,9 @@ test('the scorecard shows each portrait before and after, and says what it lacks
   vi.stubEnv('PELLUX_SCORECARD_KERNEL', ' mlsRigid ');
   await scorecard.run();
 
-  const { rows, kernel } = await readJson('preview', 'run-summary.json');
+  const { rows, kernel, people } = await readJson('preview', 'run-summary.json');
   const row = (name: string) => rows.find((one: { name: string }) => one.name === name);
-  expect([rows.length, kernel]).toEqual([9, 'mlsRigid']);
+  expect([rows.length, kernel, people]).toEqual([9, 'mlsRigid', 'drawn']);
   expect(row(lost)).toEqual({ name: lost, ok: false, error: 'missing source' });
   expect(row('earring-01.jpg')).toMatchObject({ note: 'NO_FACE — after=before', geometry: null });
   expect(row('multi-face-01.jpg').note).toMatch(/^2 face\(s\), heavy mlsRigid jaw=\d+\.\d% contour=0\.\d\d$/);

@@ -6,7 +6,7 @@ import { deserializeFaceGeoms } from '#shared/persisted-geom';
 import type { FaceGeom } from '#shared/face-geom';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { FACE_RESHAPE_DEFAULTS, type FaceReshapeProcessParams } from '#shared/process-params';
-import { inFolder } from './parity/files';
+import { inFolder, writeJson } from './parity/files';
 import { loadFloatRgb } from './picture-files';
 
 // What the tools share that judge the face reshape on portraits outside of the repository.
@@ -59,6 +59,13 @@ export async function folderInRoot(...names: string[]): Promise<string> {
   await mkdir(folder, { recursive: true });
   return folder;
 }
+
+/** Lies in a root whose people are drawn: no report may pass for one on photographs. */
+export const DRAWN = 'DRAWN.txt';
+export const isDrawn = (): boolean => existsSync(join(evalRoot(), DRAWN));
+
+export const writeReport = (path: string, report: object): Promise<void> =>
+  writeJson(path, isDrawn() ? { people: 'drawn', ...report } : report);
 
 /** None where nobody was found, or nobody has looked. */
 export async function readFaces(asset: string): Promise<FaceGeom[]> {

@@ -1,6 +1,7 @@
 /**
  * Sets everything up, then runs a TypeScript program straight from the sources. From the command line:
  * `node scripts/run-source.mjs PATH [ARGUMENT ...]`; a program that throws ends with its text and status 1.
+ * It loads all its modules at the start: a later `import()` of sources finds nobody who would compile them.
  */
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';

@@ -67,9 +67,14 @@ function nodeHeaders() {
 
 /** The system's packages are the machine's; all else belongs to the checkout. */
 export async function setUp() {
-  if (process.platform === 'linux' && missingPackages().length > 0)
-    await inTurn(47812, installSystemPackages);
+  await needSystemPackages(systemPackages);
   await inTurn(48000 + (createHash('sha256').update(root).digest().readUInt16LE() % 1000), makeReady);
+}
+
+/** Takes a list as above; on other systems they are their users' own business. */
+export async function needSystemPackages(packages) {
+  if (process.platform === 'linux' && missingOf(packages).length > 0)
+    await inTurn(47812, () => installSystemPackages(packages));
 }
 
 /** Two set-ups at once would spoil each other's files: an impatient second start waits. */
@@ -113,18 +118,18 @@ function makeReady() {
   );
 }
 
-function buildAddon(folder) {
+export function buildAddon(folder, env) {
   const nodedir = nodeHeaders();
   const gyp = join(root, 'node_modules/node-gyp/bin/node-gyp.js');
   const jobs = ['--jobs', 'max', '--loglevel=error'];
   const place = ['--directory', folder, ...(nodedir ? ['--nodedir', nodedir] : [])];
-  run(process.execPath, [gyp, 'configure', 'build', ...place, ...jobs], { quiet: true });
+  run(process.execPath, [gyp, 'configure', 'build', ...place, ...jobs], { env, quiet: true });
 }
 
-const missingPackages = () => systemPackages.filter(([, present]) => !present()).map(([name]) => name);
+const missingOf = (packages) => packages.filter(([, present]) => !present()).map(([name]) => name);
 
-function installSystemPackages() {
-  const missing = missingPackages();
+function installSystemPackages(packages) {
+  const missing = missingOf(packages);
   if (missing.length === 0) return;
   const command = `apt-get install --yes --no-install-recommends ${missing.join(' ')}`;
   if (!onPath('apt-get')) stop(`These packages are missing: ${missing.join(', ')}`);
@@ -136,7 +141,7 @@ function installSystemPackages() {
   const env = { DEBIAN_FRONTEND: 'noninteractive' };
   run('apt-get', ['update'], { env, quiet: true });
   run('apt-get', command.split(' ').slice(1), { env, quiet: true });
-  const left = missingPackages();
+  const left = missingOf(packages);
   if (left.length > 0) stop(`These packages were installed but can't be found: ${left.join(', ')}`);
 }
 
@@ -146,7 +151,8 @@ function preparedModels() {
   return models.filter(({ npm, made }) => npm || made).map(({ path }) => path);
 }
 
-function step(name, stamp, sources, make, products = []) {
+/** Makes what isn't there yet, or was made of other sources. */
+export function step(name, stamp, sources, make, products = []) {
   const madeFrom = fingerprint(sources);
   const stampFile = join(root, stamp);
   const isComplete = products.every((path) => existsSync(join(root, path)));

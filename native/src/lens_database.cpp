@@ -1,14 +1,25 @@
 #include "lens_database.h"
 
+#include <dlfcn.h>
 #include <lensfun/lensfun.h>
+
+#include <filesystem>
 
 namespace pellux {
 
 namespace {
 
+/** The library itself looks in the system's folders alone, where a package can't put one. */
+bool loadOwn(lfDatabase& database) {
+  Dl_info engine;
+  if (!dladdr(reinterpret_cast<void*>(&loadOwn), &engine)) return false;
+  const auto folder = std::filesystem::path(engine.dli_fname).replace_filename("lensfun");
+  return std::filesystem::exists(folder) && database.LoadDirectory(folder.c_str());
+}
+
 LensDatabase load() {
   auto* database = new lfDatabase;
-  if (database->Load() != LF_NO_ERROR) {
+  if (!loadOwn(*database) && database->Load() != LF_NO_ERROR) {
     delete database;
     return {nullptr, "database not found"};
   }

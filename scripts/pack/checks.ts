@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, readdirSync } from 'node:fs';
-import { basename, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { faultOf, type ModelFile } from '../models/manifest.mjs';
 import { applicationFolder, packagedPrograms } from './layout';
 import { isOfSystem, linkageOf, nativeTarget } from './native-file';
@@ -9,6 +9,9 @@ import type { Target } from './target';
 /** The private models may be left out: their owner alone has them. */
 const isLeftOut = ({ source }: ModelFile) =>
   process.env.CI_MODELS_SKIP_ARCHIVE === '1' && source?.kind === 'archive';
+
+/** The engine's own libraries. Another one may be under a licence that the application can't follow. */
+const KNOWN = /^lib(raw_r|lensfun|glib-2\.0|pcre2-8|heif|de265|lcms2|jpeg|gomp|z)\.so/;
 
 const listOf = (items: string[]) => items.map((item) => `  - ${item}`).join('\n');
 
@@ -46,6 +49,11 @@ export function assertSelfContained(appRoot: string, target: Target) {
   if (foreign.length > 0)
     throw new Error(`Not built for ${target.platform}-${target.arch}:\n${listOf(foreign)}`);
   if (target.platform !== 'linux') return;
+  const engine = join(applicationFolder(appRoot, target.platform), 'native/build/Release');
+  const unknown = files.filter(
+    (file) => dirname(file) === engine && !/\.node$/.test(file) && !KNOWN.test(basename(file)),
+  );
+  if (unknown.length > 0) throw new Error(`Libraries that the notices don't name:\n${listOf(unknown)}`);
   const brought = new Set(files.map((file) => basename(file)));
   const faults = files.flatMap((file) => {
     const { needed, tooNew } = linkageOf(file);

@@ -1,32 +1,60 @@
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { readManifest } from '../models/manifest.mjs';
+import { needSystemPackages } from '../setup.mjs';
 import { assertNodeLoadsModules, assertPackagedSkyRuntime, assertReady, assertSelfContained } from './checks';
 import { packageFiles } from './contents';
+import type { PackageKind } from './kind';
+import { appImage } from './linux/appimage';
+import { deb } from './linux/deb';
+import { packagedEngine } from './linux/engine';
+import { snap } from './linux/snap';
 import { preparePortableNode } from './prepare-portable-node';
 import { stage } from './stage';
-import { packTargets, type Target } from './target';
+import { packTargets, type Platform, type Target } from './target';
+
+const KINDS: Record<Platform, PackageKind[]> = {
+  linux: [appImage, snap, deb],
+  win32: [],
+  darwin: [],
+};
 
 const log = (text: string) => console.log(`[pack] ${text}`);
 
-/** Makes the packages that the command line asks for: `[--win|--mac|--linux] [--x64|--arm64] [--dir]`. */
-export async function run(...args: string[]) {
-  for (const target of packTargets(args.join(' '))) await pack(target);
+/**
+ * Makes the packages that the command line asks for: `[--win|--mac|--linux] [--x64|--arm64] [KIND ...]`, all kinds
+ * without a word; `--dir` leaves it at the folder that they are made of.
+ */
+export async function run(...words: string[]) {
+  for (const target of packTargets(words.join(' '))) await pack(target, words);
 }
 
-async function pack(target: Target) {
+async function pack(target: Target, words: string[]) {
   const { platform, arch } = target;
+  const named = KINDS[platform].filter(({ name }) => words.includes(name));
+  const kinds = words.includes('--dir') ? [] : named.length > 0 ? named : KINDS[platform];
   const files = await packageFiles(target);
   const lacking = await assertReady(files, target, readManifest());
+  await needSystemPackages(
+    kinds.flatMap(({ tools }) => tools).map(([name, file]) => [name, () => existsSync(file)]),
+  );
 
   if (process.env.PELLUX_SKIP_PORTABLE_NODE !== '1') {
     const { version, binary } = await preparePortableNode(target);
     log(`portable Node ${version} -> ${binary}`);
   }
-  const appRoot = join('dist', `${platform}-${arch}`);
-  stage(files, target, appRoot);
+  const folder = join('dist', `${platform}-${arch}`);
+  const appRoot = join(folder, 'application');
+  stage(files, target, appRoot, platform === 'linux' ? await packagedEngine() : undefined);
   assertSelfContained(appRoot, target);
   assertNodeLoadsModules(appRoot, target);
   assertPackagedSkyRuntime(appRoot, platform, { requireModel: lacking.length === 0 });
   log(`${appRoot} is ready`);
+
+  for (const { name, make } of kinds) {
+    const scratch = join(folder, name);
+    log(make(appRoot, target, scratch));
+    rmSync(scratch, { recursive: true });
+  }
   if (lacking.length > 0) log(`The package lacks: ${lacking.join(', ')}`);
 }

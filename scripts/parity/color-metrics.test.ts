@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { compareRgbBuffers, percentile } from './color-metrics';
+import { compareRgbBuffers, diffHeatmap, percentile } from './color-metrics';
 
 test('two buffers compare by every byte, and by eye when they differ', () => {
   const picture = Uint8Array.from({ length: 24 }, (_, i) => i * 10);
@@ -22,6 +22,11 @@ test('two buffers compare by every byte, and by eye when they differ', () => {
     comparable: false,
     reason: '尺寸不同：24 vs 9 字节',
   });
+  const map = diffHeatmap(
+    Uint8Array.from([9, 9, 9, 9, 9, 9, 9, 9, 9]),
+    Uint8Array.from([9, 9, 9, 9, 7, 9, 60, 9, 9]),
+  );
+  expect([...map]).toEqual([0, 0, 0, 48, 0, 207, 255, 0, 0]);
   expect([0, 1].map((p) => percentile([5, 1, 9, 3, 7], p))).toEqual([1, 9]);
   expect(percentile([], 0.99)).toBe(0);
 });

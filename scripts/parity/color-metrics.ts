@@ -78,7 +78,11 @@ export function compareRgbBuffers(
 export function diffHeatmap(a: Uint8Array, b: Uint8Array): Uint8Array<ArrayBuffer> {
   const map = new Uint8Array(a.length);
   for (let i = 0; i < a.length; i += 3) {
-    const most = Math.max(...[i, i + 1, i + 2].map((at) => Math.abs(a[at] - b[at])));
+    const most = Math.max(
+      Math.abs(a[i] - b[i]),
+      Math.abs(a[i + 1] - b[i + 1]),
+      Math.abs(a[i + 2] - b[i + 2]),
+    );
     if (most === 0) continue;
     map[i] = Math.min(255, 24 * most);
     map[i + 2] = 255 - map[i];

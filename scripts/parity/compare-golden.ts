@@ -7,7 +7,7 @@ import type { Tier } from './charts';
 import { compareRgbBuffers, diffHeatmap } from './color-metrics';
 import { folderOption, inFolder, readArguments, reportsFolder, writeJson } from './files';
 import { buildHtml } from './report-page';
-import { readRun, type DoneRender, type RenderRecord, type RunRecord } from './run-record';
+import { lacksMask, readRun, type DoneRender, type RenderRecord, type RunRecord } from './run-record';
 
 export type Verdict = 'PASS' | 'FAIL' | 'REVIEW' | 'REVIEW-FAIL' | 'VACUOUS' | 'ERROR';
 
@@ -118,8 +118,6 @@ function sourceWarning(a: DoneRender, b: DoneRender): string | null {
     ? `${a.chart}：两端的照片文件不是同一份（${hashes}），对比无效 —— 请把同一个文件复制到两端后重跑。`
     : `${a.chart}：两端输入解码后像素不同（${hashes}），该图的差异至少部分来自解码链而非调色。`;
 }
-
-const lacksMask = ({ warnings }: DoneRender) => warnings.some((text) => text.endsWith('遮罩不可用'));
 
 /** Of what the identity preset made of each chart. */
 const identityHashes = ({ renders }: RunRecord) =>

@@ -15,7 +15,8 @@ import {
   root,
 } from './files';
 import { parityEnvironment, runStep, runTool } from './run-step';
-import { RUN_RECORD } from './run-record';
+import { PRESETS } from './presets';
+import { lacksMask, readRun, RUN_RECORD } from './run-record';
 
 const USAGE = `Usage:
   npm run parity:release-regression [-- --skip-golden] [--include-ml]
@@ -90,6 +91,14 @@ async function compareWithCommitted(reportFolder: string) {
   throw new Error('pictures differ from the committed golden run');
 }
 
+/** The presets with masks that a run hasn't tried, or not on a single photo. */
+async function findNotRun(folder: string | null): Promise<string[]> {
+  const renders = folder && holdsRun(folder) ? (await readRun(folder)).renders : [];
+  const hasWorked = (id: string) =>
+    renders.some((render) => render.preset === id && render.error === undefined && !lacksMask(render));
+  return PRESETS.flatMap(({ id, needsMl }) => (needsMl && !hasWorked(id) ? [id] : []));
+}
+
 async function regress(args: string[]) {
   const { last, others } = readArguments(args, VALUED);
   const includeMl = others.includes('--include-ml');
@@ -133,7 +142,9 @@ Mac half complete. To finish the cross-platform gate:
   2. Run this command again with --skip-golden and --download-win-run <id>,
      or with --compare-win <path of the Windows "win32-x64-parity" golden folder>.`);
   }
-  if (!includeMl) console.log('\nNot run: P7-beauty, P8-sky (--include-ml, with photos and models)');
+  const notRun = await findNotRun(includeMl ? join(goldenRoot, label) : null);
+  if (notRun.length > 0)
+    console.log(`\nNot run: ${notRun.join(', ')} (they need --include-ml, photos and their models)`);
   console.log('\n✅ parity:release-regression finished');
 }
 

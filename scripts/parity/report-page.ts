@@ -28,6 +28,7 @@ const STYLE = `
   .tiles b { display: block; font-size: 24px; }
   table { width: 100%; border-collapse: collapse; }
   th, td { padding: 8px; border-bottom: 1px solid #d0d7de; text-align: left; vertical-align: top; }
+  td:first-child { min-width: 128px; }
   .figures { white-space: nowrap; font-variant-numeric: tabular-nums; }
   .badge { padding: 2px 8px; border-radius: 10px; color: #fff; font-size: 12px; font-weight: 600; }
   figure { display: inline-block; margin: 0 8px 0 0; } img { display: block; max-width: 220px; }

@@ -50,6 +50,9 @@ export interface RunRecord {
   renders: RenderRecord[];
 }
 
+/** Its preset couldn't do what it is there for. */
+export const lacksMask = ({ warnings }: DoneRender) => warnings.some((text) => text.endsWith('遮罩不可用'));
+
 export const RUN_RECORD = 'run.json';
 
 export async function readRun(folder: string): Promise<RunRecord> {

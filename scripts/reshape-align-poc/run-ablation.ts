@@ -5,8 +5,14 @@ import type { Point } from '#shared/rect';
 import { reshapeResponse } from '../../src/main/editor/reshape/calibration';
 import { jawWidth, meanOf, widthBetween } from '../../src/main/editor/reshape/evaluation';
 import { buildTpsBackwardMap } from '../../src/main/editor/reshape/tps-regularized';
-import { writeJson } from '../parity/files';
-import { folderInRoot, photoPath, readFaces, REFERENCE_ASSET, setting } from '../reshape-workspace';
+import {
+  folderInRoot,
+  photoPath,
+  readFaces,
+  REFERENCE_ASSET,
+  setting,
+  writeReport,
+} from '../reshape-workspace';
 import {
   faceRoiMeanAbs,
   openPicture,
@@ -82,7 +88,7 @@ export async function run() {
 
   const { B_pelluxHandles_tps_both1: b, C_faceslimHandles_tps_both1: c } = cases;
   const path = join(folder, 'BC-tps-metrics.json');
-  await writeJson(path, {
+  await writeReport(path, {
     ...{ image, width, height },
     note: 'B=pellux-style handles+TPS; C=FaceSlim-style handles+TPS (reimplemented)',
     cases,

@@ -1,7 +1,6 @@
 import { join } from 'node:path';
 import { reshapeGridSize } from '../../src/main/editor/reshape/level-of-detail';
-import { writeJson } from '../parity/files';
-import { folderInRoot, REFERENCE_ASSET, type Portrait } from '../reshape-workspace';
+import { folderInRoot, REFERENCE_ASSET, type Portrait, writeReport } from '../reshape-workspace';
 import { cellName, imagesSetting, LONG_EDGE, openGold, percent, probe, told, type Cell } from './probe';
 
 const SOFT = [
@@ -29,7 +28,7 @@ export async function run() {
   const summary =
     gapRecoveryRatio === undefined ? {} : { decisionHint: gridHint(gapRecoveryRatio), gapRecoveryRatio };
   const path = join(folder, 'P05a-metrics.json');
-  await writeJson(path, {
+  await writeReport(path, {
     phase: 'P0.5a',
     params: { slimFace: 1, slimJaw: 1 },
     longEdge: LONG_EDGE,

@@ -1,7 +1,6 @@
 import { join } from 'node:path';
 import { RESHAPE_CALIBRATION_VERSION } from '#shared/reshape-engine';
-import { writeJson } from '../parity/files';
-import { folderInRoot, REFERENCE_ASSET, setting } from '../reshape-workspace';
+import { folderInRoot, REFERENCE_ASSET, setting, writeReport } from '../reshape-workspace';
 import { openGold, percent, probe, told } from './probe';
 
 const CASES = { p1a_transmit: false, legacy_d14e: true };
@@ -22,6 +21,6 @@ export async function run() {
     );
   }
   const path = join(folder, 'P1a-metrics.json');
-  await writeJson(path, { calibrationVersion: RESHAPE_CALIBRATION_VERSION, image, cases });
+  await writeReport(path, { calibrationVersion: RESHAPE_CALIBRATION_VERSION, image, cases });
   console.log(`wrote ${path}`);
 }

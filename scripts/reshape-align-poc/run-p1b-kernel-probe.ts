@@ -1,8 +1,7 @@
 import { join } from 'node:path';
 import { DEFAULT_FACE_RESHAPE_KERNEL, type FaceReshapeKernelId } from '#shared/process-params';
 import { RESHAPE_CALIBRATION_VERSION } from '#shared/reshape-engine';
-import { writeJson } from '../parity/files';
-import { folderInRoot, REFERENCE_ASSET } from '../reshape-workspace';
+import { folderInRoot, REFERENCE_ASSET, writeReport } from '../reshape-workspace';
 import { cellName, imagesSetting, openGold, percent, probe, told, type Cell } from './probe';
 
 export const KERNELS: readonly FaceReshapeKernelId[] = ['mlsRigid', 'mlsSimilarity', 'tpsRegularized'];
@@ -33,7 +32,7 @@ export async function run() {
   const path = join(folder, 'P1b-metrics.json');
   const calibrationVersion = RESHAPE_CALIBRATION_VERSION;
   const defaultKernel = DEFAULT_FACE_RESHAPE_KERNEL;
-  await writeJson(path, { phase: 'P1-B', calibrationVersion, defaultKernel, images, summary });
+  await writeReport(path, { phase: 'P1-B', calibrationVersion, defaultKernel, images, summary });
   console.log(`wrote ${path}`);
 }
 

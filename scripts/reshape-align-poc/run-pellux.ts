@@ -1,6 +1,5 @@
 import { join } from 'node:path';
-import { writeJson } from '../parity/files';
-import { folderInRoot, REFERENCE_ASSET, setting } from '../reshape-workspace';
+import { folderInRoot, REFERENCE_ASSET, setting, writeReport } from '../reshape-workspace';
 import { landmarkWidth, LONG_EDGE, openGold, probe, ZERO } from './probe';
 
 const CASES = {
@@ -32,6 +31,6 @@ export async function run() {
   const path = join(folder, 'A-pellux-metrics.json');
   const { width, height } = portrait;
   const engine = 'pellux-production-mlsRigid';
-  await writeJson(path, { image, width, height, longEdge: LONG_EDGE, engine, cases });
+  await writeReport(path, { image, width, height, longEdge: LONG_EDGE, engine, cases });
   console.log(`wrote ${path}`);
 }

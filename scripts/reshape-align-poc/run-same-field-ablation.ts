@@ -13,8 +13,8 @@ import {
 import { mlsRigid, mlsSimilarity } from '../../src/main/editor/reshape/mls-kernels';
 import { loadJsonFile } from '../../src/main/editor/reshape/quality-metrics';
 import { buildTpsBackwardMap } from '../../src/main/editor/reshape/tps-regularized';
-import { inFolder, writeJson } from '../parity/files';
-import { evalRoot, folderInRoot, photoPath } from '../reshape-workspace';
+import { inFolder } from '../parity/files';
+import { evalRoot, folderInRoot, photoPath, writeReport } from '../reshape-workspace';
 import type { FieldIndex } from './export-control-field';
 import { faceRoiMeanAbs, openPicture, remapped, shrunkTo, writePicture, type Picture } from './offline';
 import { cellName } from './probe';
@@ -38,7 +38,7 @@ export async function run() {
   if (summary) console.log(`HINT: ${summary.decisionHint}`);
   const path = join(folder, 'P05b-metrics.json');
   const note = 'Same H0 production field; kernel-only (no prod softRadius / Jacobian line-search).';
-  await writeJson(path, { phase: 'P0.5b', note, fields, summary: summary ?? {} });
+  await writeReport(path, { phase: 'P0.5b', note, fields, summary: summary ?? {} });
   console.log(`wrote ${path}`);
 }
 

@@ -71,7 +71,7 @@ test('two photographers retouch one album, and never the same photo', async () =
   await second.photo(names[1]).click();
   await expect.poll(claims).toEqual([names[1]]);
   await second.page.keyboard.press('Control+Enter');
-  await second.bar.getByText(`第 1 / ${PHOTOS - 3} 张`).waitFor();
+  await second.bar.getByText(`第 1 / ${PHOTOS - 3} 张`).waitFor().catch(async (e) => { console.log('BAR', await second.bar.textContent(), await finished(), await claims(), await second.page.locator('.canvas-status, .retouch-main').first().innerText()); await second.page.screenshot({path: '.cache/shots/fail.png'}); throw e; });
   expect(await finished()).toEqual([names[0], names[2], names[1]]);
 
   await second.page.getByRole('button', { name: '云空间联动' }).click();

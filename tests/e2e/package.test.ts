@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { packageFiles } from '../../scripts/pack/contents';
-import { packagedPrograms } from '../../scripts/pack/layout';
 import { preparePortableNode } from '../../scripts/pack/prepare-portable-node';
 import { stage } from '../../scripts/pack/stage';
 import type { Target } from '../../scripts/pack/target';
@@ -14,7 +13,7 @@ test('the application starts from the folder that packages are made of', async (
   const target = { platform: process.platform, arch: process.arch } as Target;
   await preparePortableNode({ source: process.execPath });
   stage(await packageFiles(target), target, folder);
-  const app = await launchApp(packagedPrograms(folder, target.platform));
+  const app = await launchApp({ program: join(folder, 'orvane-tavio') });
   await app.page.getByRole('heading', { name: '验证码登录' }).waitFor();
   expect(await app.page.evaluate(() => api.editor.aiHealth!())).toMatchObject({ available: true });
   expect(await app.quit()).toBe(0);

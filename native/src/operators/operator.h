@@ -13,7 +13,7 @@ namespace pellux {
 struct Operator {
   std::function<void(Strip&)> run;
   /** What it reads of each pixel's surroundings. */
-  bool readsContrast = false, readsTexture = false;
+  bool readsContrast = false, readsTexture = false, readsColour = false;
 
   explicit operator bool() const { return bool(run); }
 };

@@ -1,0 +1,9 @@
+export const root: string;
+export function needSystemPackages(packages: [name: string, isPresent: () => boolean][]): Promise<void>;
+export function step(name: string, stamp: string, sources: string[], make: () => void): void;
+export function buildAddon(folder: string, env?: Record<string, string>): void;
+export function run(
+  command: string,
+  args: string[],
+  options?: { env?: Record<string, string>; quiet?: boolean },
+): void;
