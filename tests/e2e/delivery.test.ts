@@ -71,12 +71,12 @@ test('two photographers retouch one album, and never the same photo', async () =
   await second.photo(names[1]).click();
   await expect.poll(claims).toEqual([names[1]]);
   await second.page.keyboard.press('Control+Enter');
-  await second.bar.getByText(`第 1 / ${PHOTOS - 3} 张`).waitFor().catch(async (e) => { console.log('BAR', await second.bar.textContent(), await finished(), await claims(), await second.page.locator('.canvas-status, .retouch-main').first().innerText()); await second.page.screenshot({path: '.cache/shots/fail.png'}); throw e; });
+  await second.bar.getByText(`第 1 / ${PHOTOS - 3} 张`).waitFor();
   expect(await finished()).toEqual([names[0], names[2], names[1]]);
 
   await second.page.getByRole('button', { name: '云空间联动' }).click();
   const link = second.page.getByRole('dialog', { name: '云空间联动' });
-  await link.getByText(names[1]).waitFor();
+  await link.getByText(`回传${names[1]}成功`).waitFor();
   await link.getByRole('button', { name: '解除绑定' }).click();
   await second.page.getByRole('alertdialog').getByRole('button', { name: '解除绑定' }).click();
   await link.getByText('选择已开启「人工修图」的相册并绑定').waitFor();
