@@ -87,14 +87,12 @@ void Surroundings::smooth(int row) {
 void Surroundings::compare(Strip& strip) const {
   const CellRow cells(grid_, strip);
   float slope[CellRow::capacity], level[CellRow::capacity], fine[CellRow::capacity];
-  // The toe of the encoding keeps the noise of black from counting as contrast.
-  constexpr float toe = 0.055f, gamma = 2.4f;
   /** `around(i, at)` is what lies around a pixel, `at` reading one of the rows above at its place. */
   const auto against = [&](float* into, auto around) {
 #pragma GCC ivdep
     for (int i = 0; i < strip.count; i++) {
       const auto at = [=](const float* row) { return cells.at(row, i); };
-      into[i] = gamma * fastLog2((larger(strip.source[i], 0) + toe) / (larger(around(i, at), 0) + toe));
+      into[i] = stopsAbove(strip.source[i], around(i, at));
     }
   };
   std::fill_n(strip.contrast, contrast_ ? 0 : strip.count, 0.f);
