@@ -93,7 +93,7 @@ bridge.serve(libraryHandlers(shell, thumbRegistry));
 bridge.serve(editorHandlers(shell.folders, thumbFolder));
 bridge.serve(exportHandlers({ shell, push: bridge.push, photos: thumbRegistry }));
 bridge.serve(styleLutHandlers(shell));
-bridge.serve(aiRuntimeHandlers({ shell, logFolder }));
+bridge.serve(aiRuntimeHandlers({ shell, logFolder, installationFolder: dirname(installationResources) }));
 bridge.serve(cullingHandlers(bridge));
 bridge.serve(authHandlers({ service, session, hosts, shell }));
 bridge.serve(cloudLinkHandlers({ service, session, link, push: bridge.push, shell, deviceId }));
