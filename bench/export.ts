@@ -10,6 +10,7 @@ import { openApp } from './open-app';
 import { photograph } from './photograph';
 
 const [WIDTH, HEIGHT] = [6000, 4000];
+const SINGLES = 6;
 const JPEGS = 100;
 const RAWS = 12;
 
@@ -24,30 +25,35 @@ export const exportBatch: Benchmark = {
       const status = readFileSync(`/proc/${app.process.pid}/status`, 'utf8');
       return Number(new RegExp(`${figure}:\\s+(\\d+)`).exec(status)![1]) / 1024;
     };
+    let batches = 0;
+    /** When each file was finished, in ms from the start. */
     const exportCopies = async (source: string, count: number) => {
-      const sourcePaths = Array.from({ length: count }, (_, i) => source.replace('.', `-${i}.`));
+      const batch = batches++;
+      const sourcePaths = Array.from({ length: count }, (_, i) => source.replace('.', `-${batch}-${i}.`));
       for (const path of sourcePaths) await link(source, path);
       const request: Partial<BatchExportRequest> = {
-        jobId: source,
+        jobId: `${batch}`,
         sourcePaths,
         mode: 'sameParams',
         geometry: defaultGeometry(),
         format: 'jpeg',
         quality: 92,
         alsoExportClean: false,
-        destDir: join(app.dataDir, `${count} files`),
+        destDir: join(app.dataDir, `batch ${batch}`),
       };
       const { times, failed } = await app.evaluate<{ times: number[]; failed: number }>(`(async () => {
         const times = [];
-        const stop = api.batchExport.onProgress(() => times.push(performance.now()));
         const params = { ...(await api.editor.defaultParams()), ...${JSON.stringify(everyToolMoved())} };
+        const start = performance.now();
+        const stop = api.batchExport.onProgress(() => times.push(performance.now() - start));
         const { failed } = await api.batchExport.start({ ...${JSON.stringify(request)}, params });
         stop();
         return { times, failed };
       })()`);
       if (failed > 0) throw new Error(`${failed} photos failed`);
-      return times.slice(1).map((time, i) => time - times[i]);
+      return times;
     };
+    const stepsOf = (times: number[]) => times.slice(1).map((time, i) => time - times[i]);
     try {
       const folder = join(app.dataDir, 'photos');
       await mkdir(folder);
@@ -57,10 +63,13 @@ export const exportBatch: Benchmark = {
       const rgb = await photograph(WIDTH, HEIGHT).removeAlpha().raw().toBuffer();
       await writeDng(raw, { width: WIDTH, height: HEIGHT, rgb });
 
+      const singles: number[] = [];
+      for (let i = 0; i < SINGLES; i++) singles.push(...(await exportCopies(jpeg, 1)));
+
       const held: number[] = [];
       const sampling = setInterval(() => held.push(readMemory('VmRSS')), 50);
-      const jpegs = await exportCopies(jpeg, JPEGS).finally(() => clearInterval(sampling));
-      const raws = await exportCopies(raw, RAWS);
+      const jpegs = stepsOf(await exportCopies(jpeg, JPEGS).finally(() => clearInterval(sampling)));
+      const raws = stepsOf(await exportCopies(raw, RAWS));
 
       const row = (
         what: string,
@@ -75,9 +84,11 @@ export const exportBatch: Benchmark = {
         goal: { at, value },
       });
       return [
-        row('JPEG, each of a batch', 'ms', jpegs, 'median', 700),
-        row('RAW, each of a batch', 'ms', raws, 'median', 1500),
-        row('main process: peak', 'MiB', [readMemory('VmHWM')], 'max', 1536),
+        row('JPEG, the first one', 'ms', singles.slice(0, 1), 'median', 900),
+        row('JPEG, a single one after others', 'ms', singles.slice(1), 'median', 900),
+        row('JPEG, each of a batch', 'ms', jpegs, 'median', 240),
+        row('RAW, each of a batch', 'ms', raws, 'median', 360),
+        row('main process: peak', 'MiB', [readMemory('VmHWM')], 'max', 1126),
         row(`main process: growth, second half of ${JPEGS}`, 'MiB', [growthOf(held)], 'max', 64),
       ];
     } finally {

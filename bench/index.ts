@@ -1,4 +1,5 @@
 import { album } from './album';
+import { albumLooks } from './album-looks';
 import { autoColor } from './auto-color';
 import { beauty } from './beauty';
 import { canvas } from './canvas';
@@ -40,6 +41,7 @@ const benchmarks: Benchmark[] = [
   people,
   exportBatch,
   album,
+  albumLooks,
 ];
 
 /** Runs those whose name contains one of the given words, or all. */

@@ -75,6 +75,7 @@ export async function openWindow(shoot = takeOnePhoto) {
     /** Where the photos are. */
     folder,
     evaluate,
+    until,
     find,
     findSlider,
     measureFrames,
@@ -88,6 +89,8 @@ export async function openWindow(shoot = takeOnePhoto) {
         clickCount: 1,
         ...more,
       }),
+    /** Into the focused field. */
+    type: (text: string) => app.cdp('Input.insertText', { text }),
     close: app.close,
   };
 }

@@ -254,6 +254,23 @@ describe('places', () => {
     whole = await processColorGradeBundle(frame, width, height, everything, { placement: placed(0, 0) });
   });
 
+  test("a hue band prints no blocks of a JPEG's colour on skin", async () => {
+    const [width, height] = [96, 32];
+    const blocks = Float32Array.from({ length: 3 * width * height }, (_, i) => {
+      // Luma is the same everywhere.
+      const more = Math.floor(i / 3 / 16) % 2 === 0 ? 0.015 : -0.015;
+      return [0.72 + more, 0.52 - 0.2973 * more, 0.42][i % 3];
+    });
+    for (const value of [-0.7, 0.7]) {
+      const graded = await processColorGradeBundle(blocks, width, height, {
+        hslBandLightness: band(1, value),
+      });
+      const light = Array.from({ length: width }, (_, x) => luma([...graded.slice(3 * x, 3 * x + 3)]));
+      const steps = light.slice(1).map((after, x) => Math.abs(after - light[x]));
+      expect(Math.max(...steps)).toBeLessThan(1 / 255);
+    }
+  });
+
   test.each([
     [150, 90],
     [97, 61],

@@ -6,6 +6,7 @@
 
 #include "detail_scale.h"
 #include "light.h"
+#include "smooth_colour.h"
 #include "surroundings.h"
 
 namespace pellux {
@@ -38,6 +39,7 @@ struct SharedWork {
   /** What the window operators look at beyond the pixels they write. */
   int margin = 0;
   std::unique_ptr<Surroundings> surroundings{};
+  std::unique_ptr<SmoothColour> smoothColour{};
 
   void gradeStrip(Strip& strip, const Window* window) const {
     const size_t offset = 3 * (size_t(strip.y) * width + strip.x);
@@ -65,6 +67,7 @@ struct SharedWork {
     else spread(strip, pixels);
     for (int i = 0; i < strip.count; i++) strip.source[i] = luminance(strip.r[i], strip.g[i], strip.b[i]);
     if (surroundings) surroundings->compare(strip);
+    if (smoothColour) smoothColour->compare(strip);
     decode(strip);
   }
 
@@ -120,6 +123,11 @@ std::vector<Pass> gradePasses(std::vector<LayerGrade> layers, const float* rgb, 
   if (contrast || texture) {
     work->surroundings = std::make_unique<Surroundings>(rgb, width, height, placement, contrast, texture);
     passes = work->surroundings->passes();
+  }
+  const auto readsColour = [](const LayerGrade& layer) { return layer.grade.reads(&Operator::readsColour); };
+  if (std::any_of(work->layers.begin(), work->layers.end(), readsColour)) {
+    work->smoothColour = std::make_unique<SmoothColour>(rgb, width, height, placement);
+    for (Pass& pass : work->smoothColour->passes()) passes.push_back(std::move(pass));
   }
 
   const Area area = firstArea(width, height, work->margin);

@@ -55,18 +55,22 @@ inline float fastLog2(float v) {
   return float(exponent) + t * p;
 }
 
-/** The cube root of what is not negative, to within 2e-7 of its size. */
+/** The cube root of what is not negative, to within 5e-7 of its size. */
 inline float fastCbrt(float v) {
-  float root = fromBits(int32_t(float(bitsOf(v)) * (1.f / 3)) + 709921077);
-  for (int i = 0; i < 2; i++) {
-    const float cube = root * root * root;
-    root *= (cube + 2 * v) / (2 * cube + v);
-  }
-  return root;
+  // One over the root first, which needs no division: a guess, then a series for what it is off.
+  const float guess = fromBits(1419900000 - int32_t(float(bitsOf(v)) * (1.f / 3)));
+  const float off = 1 - v * guess * guess * guess;
+  float p = 0.1248285322f;
+  p = p * off + 0.1440329218f;
+  p = p * off + 0.1728395062f;
+  p = p * off + 0.2222222222f;
+  p = p * off + 0.3333333333f;
+  const float inverse = guess + guess * off * p;
+  return v * inverse * inverse;
 }
 
 inline float smoothStep(float low, float high, float v) {
-  const float t = limited((v - low) / (high - low), 0, 1);
+  const float t = limited((v - low) * (1 / (high - low)), 0, 1);
   return t * t * (3 - 2 * t);
 }
 

@@ -1,5 +1,7 @@
 #pragma once
+#include <cmath>
 #include <cstddef>
+#include <type_traits>
 
 #include "fast_math.h"
 #include "placement.h"
@@ -28,6 +30,19 @@ struct PhotoPlane {
     const float lastColumn = float(width - 1), lastRow = float(height - 1);
     const int rowLength = step * width;
     const float* const cells = values;
+    if (down == 0 && across == 1 && u == std::floor(u) && u >= 0 && u + float(count - 1) <= lastColumn) {
+      // As fine as the buffer: nothing lies between two columns.
+      const float cellY = limited(v, 0, lastRow);
+      const int top = int(cellY), next = float(top) < lastRow ? rowLength : 0;
+      const float* const upper = cells + top * rowLength + step * int(u);
+      const float t = cellY - float(top);
+      const auto readRow = [=](auto apart) {
+        for (int i = 0; i < count; i++) {
+          into[i] = upper[apart * i] + (upper[apart * i + next] - upper[apart * i]) * t;
+        }
+      };
+      return step == 1 ? readRow(std::integral_constant<int, 1>{}) : readRow(step);
+    }
 #pragma GCC ivdep
     for (int i = 0; i < count; i++) {
       const float cellX = limited(u + float(i) * across, 0, lastColumn);

@@ -10,10 +10,15 @@ namespace {
 /** Larger blocks go back to the system. */
 constexpr size_t keptFloats = 4 << 20;
 
+struct Block {
+  std::unique_ptr<float[]> memory;
+  size_t size = 0;
+};
+
 struct Kept {
   std::mutex mutex;
-  std::unique_ptr<float[]> block;
-  size_t size = 0;
+  /** As many as one job needs at once, the larger first. */
+  Block blocks[2];
 };
 
 /** Never destroyed, since threads may be at work while the process ends. */
@@ -27,9 +32,10 @@ Kept& kept() {
 Scratch::Scratch(size_t floats) : size_(floats) {
   {
     std::lock_guard lock(kept().mutex);
-    if (kept().size >= floats) {
-      block_ = std::move(kept().block);
-      size_ = std::exchange(kept().size, 0);
+    for (Block& block : kept().blocks) {
+      if (block_ || block.size < floats) continue;
+      block_ = std::move(block.memory);
+      size_ = std::exchange(block.size, 0);
     }
   }
   if (!block_) block_.reset(new float[floats]);
@@ -37,10 +43,11 @@ Scratch::Scratch(size_t floats) : size_(floats) {
 
 Scratch::~Scratch() {
   if (size_ > keptFloats) return;
+  Block own{std::move(block_), size_};
   std::lock_guard lock(kept().mutex);
-  if (size_ <= kept().size) return;
-  kept().block = std::move(block_);
-  kept().size = size_;
+  for (Block& block : kept().blocks) {
+    if (own.size > block.size) std::swap(own, block);
+  }
 }
 
 }  // namespace pellux

@@ -22,6 +22,8 @@ struct Strip {
   alignas(64) float contrast[capacity];
   /** The same against the nearest pixels alone. */
   alignas(64) float texture[capacity];
+  /** How the colour around each pixel differs from its own, in OKLab for a lightness of 1. */
+  alignas(64) float redder[capacity], yellower[capacity];
   int count;
   /** Of the first pixel, in the buffer. */
   int x, y;

@@ -1,6 +1,7 @@
 import type { AlbumDecorationItem } from '#shared/album-decoration-types';
 import { resolveDecorationEditorRect } from '#shared/decoration-placement';
 import type { ServiceFiles } from './files';
+import { loadSharp } from './load-sharp';
 
 interface Size {
   width: number;
@@ -13,8 +14,7 @@ export async function burnStickers(
   stickers: readonly AlbumDecorationItem[],
   pathOf: ServiceFiles['pathOf'],
 ) {
-  // Large, and not needed for the start.
-  const { default: sharp } = await import('sharp');
+  const sharp = await loadSharp();
   const { autoOrient: size, format, chromaSubsampling } = await sharp(photo).metadata();
 
   async function overlayOf(sticker: AlbumDecorationItem) {

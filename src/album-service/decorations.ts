@@ -7,6 +7,7 @@ import type {
 import { parseDecorationGeometryV2 } from '#shared/decoration-geometry-v2';
 import { rootPlacementOf } from '#shared/decoration-placement';
 import type { ServiceDatabase } from './database';
+import { loadSharp } from './load-sharp';
 import { MAX_IMAGE_BYTES } from './media';
 import { Refusal } from './refusal';
 import type { RequestWork } from './requests';
@@ -124,7 +125,7 @@ export function decorationWork({ database, files, albums }: Service) {
 
     async uploadStickerToLibrary({ name }, { userId, file }) {
       const { key } = await files.receive(`users/${userId}`, file, MAX_IMAGE_BYTES);
-      const { default: sharp } = await import('sharp');
+      const sharp = await loadSharp();
       const picture = await sharp(files.pathOf(key)!)
         .metadata()
         .catch(() => null);

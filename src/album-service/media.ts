@@ -1,3 +1,4 @@
+import { loadSharp } from './load-sharp';
 import { Refusal } from './refusal';
 import type { RequestWork } from './requests';
 import type { Service } from './service';
@@ -12,8 +13,7 @@ export function mediaWork({ files, albums }: Service) {
     async downloadMedia({ key, edge }, { userId }) {
       const path = albums.mayRead(String(key), userId) ? files.pathOf(String(key)) : null;
       const size = Math.min(Math.max(Number(edge) || MAX_EDGE, 16), MAX_EDGE);
-      // Large, and not needed for the start.
-      const { default: sharp } = await import('sharp');
+      const sharp = await loadSharp();
       try {
         return await sharp(path!)
           .rotate()

@@ -7,6 +7,7 @@ import type { Context } from 'hono';
 import { html } from 'hono/html';
 import { ZipFile } from 'yazl';
 import { cleanName } from '#shared/album-photo-names';
+import { loadSharp } from './load-sharp';
 import type { PackRow } from './packing';
 import { page } from './page';
 import type { Service } from './service';
@@ -77,7 +78,7 @@ export function servePackPages({ app, database, files, switches }: Service) {
     return c.html(
       page(
         name,
-        html`<div class="photo photos-one"><img alt="${name}" src="${to(`large/${id}`)}" /></div>
+        html`<div class="photo"><img alt="${name}" src="${to(`large/${id}`)}" /></div>
           <nav>
             <a href="${to('')}">全部照片</a>
             ${step(photos[index - 1], '上一张')} ${step(photos[index + 1], '下一张')}
@@ -94,7 +95,7 @@ export function servePackPages({ app, database, files, switches }: Service) {
     show(`/${path}/:id`, async ({ photos }, c) => {
       const photo = photos.find(({ record_id: id }) => id === Number(c.req.param('id')));
       if (!photo) return c.notFound();
-      const { default: sharp } = await import('sharp');
+      const sharp = await loadSharp();
       const picture = await sharp(files.pathOf(photo.file_key)!)
         .autoOrient()
         .resize(edge, edge, { fit: 'inside', withoutEnlargement: true })

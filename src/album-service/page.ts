@@ -14,7 +14,8 @@ export function page(title: string, content: ReturnType<typeof html>) {
           }
           body {
             display: grid;
-            place-content: center;
+            place-items: center;
+            box-sizing: border-box;
             min-height: 100vh;
             margin: 0;
             background: #f4f5f7;
@@ -28,7 +29,7 @@ export function page(title: string, content: ReturnType<typeof html>) {
           }
           main {
             box-sizing: border-box;
-            width: min(420px, 100vw);
+            width: min(420px, 100%);
             padding: 36px;
             border-radius: 12px;
             background: #fff;
@@ -38,9 +39,9 @@ export function page(title: string, content: ReturnType<typeof html>) {
             margin: 0 0 12px;
             font-size: 20px;
           }
-          main:has(.photos) {
+          main:has(.photos, .photo) {
             align-self: start;
-            width: min(1080px, 100vw);
+            width: min(1080px, 100%);
           }
           .photos {
             display: grid;

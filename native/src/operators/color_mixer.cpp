@@ -148,12 +148,15 @@ Operator mixer(const GradeSetup& setup) {
 
   const float highest = guards.gamutPlainClamp != 0 ? 1 : 1e9f, lowest = highest == 1 ? 0 : -1e9f;
 
-  return {[=, circle = HueCircle(params), own = HueCircle(guarded ? ownParams(params, setup.ai) : params)](Strip& strip) {
+  const auto run = [=, circle = HueCircle(params), own = HueCircle(guarded ? ownParams(params, setup.ai) : params)](Strip& strip) {
 #pragma GCC ivdep
     for (int i = 0; i < strip.count; i++) {
       OkLab colour = okLabFromLinear(strip.r[i], strip.g[i], strip.b[i]);
-      const float chroma = std::sqrt(colour.a * colour.a + colour.b * colour.b);
-      const float place = HueCircle::place(colour.a, colour.b);
+      // What tells hues apart goes by the colour around.
+      const float hueA = byHue ? colour.a + colour.lightness * strip.redder[i] : colour.a;
+      const float hueB = byHue ? colour.b + colour.lightness * strip.yellower[i] : colour.b;
+      const float chroma = std::sqrt(hueA * hueA + hueB * hueB);
+      const float place = HueCircle::place(hueA, hueB);
 
       // A hue that is hardly there must not be told apart: its noise would show as specks.
       const float floor = guards.neutralChromaFloor, coloured = smoothStep(0, larger(floor, 0.08f), chroma);
@@ -173,13 +176,13 @@ Operator mixer(const GradeSetup& setup) {
         const float gain = 1 + wanted / std::sqrt(1 + crowded * crowded);
         const float loss = less * move.less * (1 + 0.7f * (pale < 0 ? pale : 0));
 
-        const float before = colour.lightness;
-        float after = before * brighter / (1 + (brighter - 1) * before);
+        // Chroma rises and falls with lightness.
+        float rise = brighter / (1 + (brighter - 1) * colour.lightness);
         const float shift = move.lightness * coloured;
-        after = shift < 0 ? after * (1 + shift) : after + 0.6f * shift * after * (1 - after);
-        const float scale = gain * loss * after / (before + 1e-9f);
+        rise *= 1 + shift * (shift < 0 ? 1 : 0.6f * (1 - rise * colour.lightness));
+        const float scale = gain * loss * rise;
         const float red = colour.a * scale, yellow = colour.b * scale;
-        linearFromOkLab({after, red * move.cosine - yellow * move.sine, red * move.sine + yellow * move.cosine},
+        linearFromOkLab({colour.lightness * rise, red * move.cosine - yellow * move.sine, red * move.sine + yellow * move.cosine},
                         rgb[0], rgb[1], rgb[2]);
       };
       float rgb[3];
@@ -200,7 +203,8 @@ Operator mixer(const GradeSetup& setup) {
       strip.g[i] = larger(lowest, smaller(highest, rgb[1]));
       strip.b[i] = larger(lowest, smaller(highest, rgb[2]));
     }
-  }};
+  };
+  return {run, false, false, byHue};
 }
 
 }  // namespace

@@ -9,11 +9,11 @@ import { reportAiFailure } from './report-failure';
 export interface AiRuntimeOptions {
   shell: Pick<DesktopShell, 'openExternal' | 'restart'>;
   logFolder: string;
-  /** Where the installer has put what the system may lack. */
-  installationFolder: string;
+  /** Where the package's installer has put its programs. */
+  installation: string;
 }
 
-export function aiRuntimeHandlers({ shell, logFolder, installationFolder }: AiRuntimeOptions) {
+export function aiRuntimeHandlers({ shell, logFolder, installation }: AiRuntimeOptions) {
   return {
     async 'editor:aiHealth'() {
       const failure = await runModelTask('findRuntimeFailure', []).catch(failureOf);
@@ -22,7 +22,7 @@ export function aiRuntimeHandlers({ shell, logFolder, installationFolder }: AiRu
       return { available: false, errorCode: code, canRepair, diagnosticId };
     },
     'editor:repairAiRuntime': () =>
-      repairAiRuntime(join(installationFolder, 'vc_redist.x64.exe'), () => shell.restart()),
+      repairAiRuntime(join(installation, 'vc_redist.x64.exe'), () => shell.restart()),
     'editor:openAiLogs': () => shell.openExternal(logFolder),
   } satisfies Partial<RequestHandlers>;
 }

@@ -11,22 +11,29 @@ let exports = 0;
 /** What the render at work may still take. */
 let room = Infinity;
 
+/** Who exports photo after photo comes back within this time. */
+const REST_MS = 8000;
+let rest: NodeJS.Timeout | undefined;
+
 /**
- * Keeps what full-size renders need for the next one, until the last export has ended: a large picture's fresh
+ * Keeps what full-size renders need for the next one, until a moment after the last export: a large picture's fresh
  * memory costs more than all that is done with it.
  */
 export async function holdExportMemory<Result>(run: () => Promise<Result>): Promise<Result> {
   exports++;
+  clearTimeout(rest);
   try {
     return await run();
   } finally {
-    if (--exports === 0) {
-      for (const memory of [...frames, ...spareRgba]) if (memory) freeMemory(memory);
-      frames = [];
-      spareRgba = [];
-      endSourceDecoder();
-    }
+    if (--exports === 0) rest = setTimeout(release, REST_MS).unref();
   }
+}
+
+function release() {
+  for (const memory of [...frames, ...spareRgba]) if (memory) freeMemory(memory);
+  frames = [];
+  spareRgba = [];
+  endSourceDecoder();
 }
 
 /** Before each render. */

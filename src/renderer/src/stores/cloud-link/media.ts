@@ -8,6 +8,7 @@ import { toIpcSafe } from '../../lib/ipc-clone';
 import {
   albumMediaDetailToSlots,
   albumMediaHasFace,
+  emptyAlbumMediaSlots,
   officialDefaultAlbumMediaSlots,
 } from '../../utils/album-media';
 import { writeAlbum } from './album-writes';
@@ -90,9 +91,9 @@ export async function changeAlbumMedia<
 
 /** An album without an opening gets the official one, and keeps what it has. */
 export async function loadAlbumMediaSlots(album: Album) {
-  const official = officialDefaultAlbumMediaSlots();
   const read = await findAlbumMedia(album.albumId);
-  if (!read.ok) return { ...read, slots: official };
+  if (!read.ok) return { ...read, slots: emptyAlbumMediaSlots() };
+  const official = officialDefaultAlbumMediaSlots();
   const slots = albumMediaDetailToSlots(read.detail);
   if (albumMediaHasFace(slots)) return { ok: true, message: '已加载官方物料', slots };
   const { shareCoverImage } = slots;

@@ -37,7 +37,7 @@ export async function exportImage(
   const watermark = activeWatermark();
   const geometry = deliveredGeometry();
   const previewSessionId = counters.previewSessionId ?? undefined;
-  const { autoColorApplied } = state;
+  const { autoColorApplied, aiAesthetic } = state;
   try {
     const savedPath = await useBatchExportStore().trackSingleExport(name, photo.path, () =>
       api.editor.exportImage(
@@ -51,6 +51,7 @@ export async function exportImage(
         suggestedFileName ?? name,
         previewSessionId,
         autoColorApplied,
+        aiAesthetic,
       ),
     );
     state.exportStatus = 'idle';

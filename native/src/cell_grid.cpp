@@ -1,0 +1,69 @@
+#include "cell_grid.h"
+
+#include <cmath>
+#include <vector>
+
+namespace pellux {
+
+CellGrid::CellGrid(int width, int height, const Placement& placement, double largestCell)
+    : cell(std::max(1, int(std::ceil(largestCell - 1e-6)))) {
+  const AffineMap& map = placement.toFrame;
+  const auto offset = [&](double start, double pixel) {
+    const long place = pixel > 0 ? std::lround(start / pixel) : 0;
+    return int((place % cell + cell) % cell);
+  };
+  offsetX = offset(map.e, map.a);
+  offsetY = offset(map.f, map.d);
+  columns = (width + offsetX + cell - 1) / cell;
+  rows = (height + offsetY + cell - 1) / cell;
+}
+
+void CellGrid::blur(const CellPlane& plane, int row, const Box& box, float* into, bool squares) const {
+  const int margin = box.whole + 1;
+  std::vector<float> padded(columns + 2 * margin);
+  float* sums = &padded[margin];
+  for (int step = -margin; step <= margin; step++) {
+    const float weight = (std::abs(step) == margin ? box.part : 1) * box.share * box.share;
+    const float* from = plane.row(inside(row + step, rows));
+#pragma GCC ivdep
+    for (int i = 0; i < columns; i++) sums[i] += weight * (squares ? from[i] * from[i] : from[i]);
+  }
+  for (int i = 1; i <= margin; i++) {
+    sums[-i] = sums[0];
+    sums[columns - 1 + i] = sums[columns - 1];
+  }
+  const float *left = sums - margin, *right = sums + margin;
+#pragma GCC ivdep
+  for (int i = 0; i < columns; i++) into[i] = box.part * (left[i] + right[i]);
+  for (int step = -box.whole; step <= box.whole; step++) {
+    const float* from = sums + step;
+#pragma GCC ivdep
+    for (int i = 0; i < columns; i++) into[i] += from[i];
+  }
+}
+
+CellRow::CellRow(const CellGrid& grid, const Strip& strip) : columns_(grid.columns), share_(1 / float(grid.cell)) {
+  const double down = (strip.y + grid.offsetY + 0.5) / grid.cell - 0.5;
+  const int above = int(std::floor(down));
+  below_ = float(down - above);
+  upper_ = inside(above, grid.rows);
+  lower_ = inside(above + 1, grid.rows);
+
+  const double left = (strip.x + grid.offsetX + 0.5) / grid.cell - 0.5;
+  first_ = int(std::floor(left));
+  start_ = float(left - first_);
+  cells_ = int(start_ + float(strip.count) * share_) + 2;
+}
+
+void CellRow::load(const CellPlane& plane, float* into) const {
+  const float *top = plane.row(upper_), *bottom = plane.row(lower_);
+  const int start = std::max(0, -first_), end = std::min(cells_, columns_ - first_);
+  for (int i = 0; i < start; i++) into[i] = top[0] + (bottom[0] - top[0]) * below_;
+#pragma GCC ivdep
+  for (int i = start; i < end; i++) {
+    into[i] = top[first_ + i] + (bottom[first_ + i] - top[first_ + i]) * below_;
+  }
+  for (int i = end; i < cells_; i++) into[i] = into[end - 1];
+}
+
+}  // namespace pellux

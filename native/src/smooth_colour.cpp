@@ -1,0 +1,116 @@
+#include "smooth_colour.h"
+
+#include <algorithm>
+
+#include "detail_scale.h"
+#include "light.h"
+
+namespace pellux {
+
+namespace {
+
+/** In pixels of the file: half a block of a JPEG. */
+constexpr double radius = 4, largestCell = 4;
+
+/** Where luma varies less than the root of this, its noise says nothing about colour. */
+constexpr float flat = 0.0008f;
+
+/** What a colour may differ by without being another one, in OKLab for a lightness of 1. */
+constexpr float noise = 0.07f;
+
+constexpr int planes = 10;
+
+}  // namespace
+
+SmoothColour::SmoothColour(const float* rgb, int width, int height, const Placement& placement)
+    : rgb_(rgb),
+      width_(width),
+      height_(height),
+      grid_(width, height, placement, largestCell * std::min(1., fileScale(placement))),
+      around_(radius * std::min(1., fileScale(placement)) / grid_.cell),
+      memory_(size_t(planes) * grid_.columns * grid_.rows) {
+  float* values = memory_.data();
+  for (CellPlane* plane : {&luma_, &square_, &red_, &blue_, &lumaRed_, &lumaBlue_, &redSlope_, &redLevel_, &blueSlope_,
+                           &blueLevel_}) {
+    *plane = {values, grid_.columns};
+    values += size_t(grid_.columns) * grid_.rows;
+  }
+}
+
+std::vector<Pass> SmoothColour::passes() {
+  return {grid_.pass([this](int row) { measure(row); }), grid_.pass([this](int row) { fit(row); })};
+}
+
+void SmoothColour::measure(int row) {
+  const auto [top, bottom] = grid_.down(row, height_);
+  std::vector<float> sums(size_t(6) * width_);
+  float *luma = sums.data(), *square = luma + width_, *red = square + width_, *blue = red + width_,
+        *lumaRed = blue + width_, *lumaBlue = lumaRed + width_;
+  for (int y = top; y < bottom; y++) {
+    const float* from = rgb_ + 3 * size_t(y) * width_;
+#pragma GCC ivdep
+    for (int x = 0; x < width_; x++) {
+      const float r = from[3 * x], b = from[3 * x + 2], l = luminance(r, from[3 * x + 1], b);
+      luma[x] += l;
+      square[x] += l * l;
+      red[x] += r - l;
+      blue[x] += b - l;
+      lumaRed[x] += l * (r - l);
+      lumaBlue[x] += l * (b - l);
+    }
+  }
+  const CellPlane* const means[] = {&luma_, &square_, &red_, &blue_, &lumaRed_, &lumaBlue_};
+  for (int column = 0; column < grid_.columns; column++) {
+    const auto [left, right] = grid_.across(column, width_);
+    const float share = 1 / float((right - left) * (bottom - top));
+    for (int plane = 0; plane < 6; plane++) {
+      const float* const values = luma + size_t(plane) * width_;
+      float sum = 0;
+      for (int x = left; x < right; x++) sum += values[x];
+      means[plane]->row(row)[column] = sum * share;
+    }
+  }
+}
+
+void SmoothColour::fit(int row) {
+  const int count = grid_.columns;
+  std::vector<float> means(size_t(6) * count);
+  const CellPlane* const from[] = {&luma_, &square_, &red_, &blue_, &lumaRed_, &lumaBlue_};
+  for (int plane = 0; plane < 6; plane++) grid_.blur(*from[plane], row, around_, &means[size_t(plane) * count]);
+  const float *luma = means.data(), *square = luma + count, *red = square + count, *blue = red + count,
+              *lumaRed = blue + count, *lumaBlue = lumaRed + count;
+  float *redSlope = redSlope_.row(row), *redLevel = redLevel_.row(row), *blueSlope = blueSlope_.row(row),
+        *blueLevel = blueLevel_.row(row);
+#pragma GCC ivdep
+  for (int i = 0; i < count; i++) {
+    const float sure = 1 / (larger(0, square[i] - luma[i] * luma[i]) + flat);
+    redSlope[i] = (lumaRed[i] - luma[i] * red[i]) * sure;
+    redLevel[i] = red[i] - redSlope[i] * luma[i];
+    blueSlope[i] = (lumaBlue[i] - luma[i] * blue[i]) * sure;
+    blueLevel[i] = blue[i] - blueSlope[i] * luma[i];
+  }
+}
+
+void SmoothColour::compare(Strip& strip) const {
+  const CellRow cells(grid_, strip);
+  float redSlope[CellRow::capacity], redLevel[CellRow::capacity], blueSlope[CellRow::capacity],
+      blueLevel[CellRow::capacity];
+  cells.load(redSlope_, redSlope);
+  cells.load(redLevel_, redLevel);
+  cells.load(blueSlope_, blueSlope);
+  cells.load(blueLevel_, blueLevel);
+#pragma GCC ivdep
+  for (int i = 0; i < strip.count; i++) {
+    const float luma = strip.source[i];
+    const float red = cells.at(redSlope, i) * luma + cells.at(redLevel, i) - (strip.r[i] - luma);
+    const float blue = cells.at(blueSlope, i) * luma + cells.at(blueLevel, i) - (strip.b[i] - luma);
+    // OKLab is even enough for the little that noise makes of a colour. What differs by more is a thing of its own.
+    const float share = 1 / (larger(luma, 0) + 0.055f);
+    const float redder = (0.383f * red + 0.137f * blue) * share, yellower = (0.008f * red - 0.365f * blue) * share;
+    const float noisy = 1 / (1 + (redder * redder + yellower * yellower) * (1 / (noise * noise)));
+    strip.redder[i] = redder * noisy;
+    strip.yellower[i] = yellower * noisy;
+  }
+}
+
+}  // namespace pellux
