@@ -4,6 +4,7 @@ import { skyMattingOnnxPath } from '../src/main/editor/sky-matting';
 import { assessPrivateReshapeEval } from '../src/main/editor/reshape/quality-metrics';
 import { loadGoldManifest } from './gold-manifest';
 import { photosFolder } from './parity/files';
+import { PHOTOS_MANIFEST } from './parity/select-l2-photos';
 import { runStep } from './parity/run-step';
 import { evalRoot } from './reshape-workspace';
 
@@ -20,7 +21,7 @@ interface Step {
 export async function run() {
   const portraits = assessPrivateReshapeEval(loadGoldManifest(), process.env);
   const preview = resolve(evalRoot(), 'preview');
-  const hasPhotos = existsSync(join(photosFolder, 'photos-manifest.json'));
+  const hasPhotos = existsSync(join(photosFolder, PHOTOS_MANIFEST));
   const steps: Step[] = [
     { name: 'checks and unit tests', commands: [['smoke:d14']] },
     {

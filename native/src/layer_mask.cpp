@@ -84,13 +84,13 @@ bool LayerMask::read(int x, int y, int count, float* share) const {
       share[i] = 1 - smoothstep(inner, outer, std::sqrt(dx * dx + dy * dy));
     }
   }
-  float most = 0;
+  int seen = 0;
   for (int i = 0; i < count; i++) {
     share[i] = limited(share[i], 0, 1.f) * opacity;
-    most = larger(most, share[i]);
+    // Less can't be.
+    seen |= share[i] > 1e-3f;
   }
-  // Less can't be seen.
-  return most > 1e-3f;
+  return seen;
 }
 
 Pass mixLayerPass(const float* rgb, const float* adjusted, float* mixed, int width, int height, const LayerMask& layer) {

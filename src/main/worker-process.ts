@@ -211,9 +211,10 @@ function startProcess(program: string, threads: number, background: boolean) {
         };
         timers.push(setTimeout(endUnwanted, ABORT_GRACE_MS));
       };
-      signal?.addEventListener('abort', onAbort);
       try {
         const parcel = await pack(frames.fds[id], [name, args]);
+        signal?.throwIfAborted();
+        signal?.addEventListener('abort', onAbort);
         const answer = await new Promise<Parcel>((resolve, reject) => {
           const onLate = async () => {
             // Another one may be holding up all of them.
@@ -257,6 +258,7 @@ export function serveTasks(tasks: Tasks) {
     const call: TaskCall = { signal: abort.signal, report: (report) => send({ id, report }) };
     try {
       const [name, args] = (await unpack(FRAMES_FD + id, parcel)) as [string, unknown[]];
+      abort.signal.throwIfAborted();
       send({ id, started: true });
       send({ id, parcel: await pack(FRAMES_FD + id, await run[name].call(call, ...args)) });
     } catch (error) {

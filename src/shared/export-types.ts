@@ -1,5 +1,6 @@
 import type { EditGeometry } from './editor-types';
 import type { ExportWatermark } from './export-watermark';
+import type { AiAesthetic } from './layered-color-grade';
 import type { ProcessParams } from './process-params';
 
 /** In the dialogs' order, the first being their default. */
@@ -28,6 +29,8 @@ export interface ExportImageRequest {
   previewSessionId?: string;
   /** The edit has AI colour, even if the preview could not be given it. */
   autoColorApplied?: boolean;
+  /** The AI's share of the parameters. */
+  aiAesthetic?: AiAesthetic | null;
 }
 
 export interface ExportProgressEvent {

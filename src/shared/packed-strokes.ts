@@ -1,5 +1,6 @@
 import type { BrushMask, BrushStroke, LocalAdjustmentLayer, MaskPoint } from './local-adjustment';
 import type { PersistedPhotoEdit } from './photo-edit-types';
+import { STALE_RENDER_REQUEST } from './preview-session-types';
 import type { ProcessParams } from './process-params';
 
 /**
@@ -7,6 +8,8 @@ import type { ProcessParams } from './process-params';
  * go as rows of numbers, made once for each mask, and are read only when they have changed.
  */
 interface PackedBrush extends Omit<BrushMask, 'strokes'> {
+  /** No other mask of any page has it. */
+  id: string;
   /** Two for each point: in ten-thousandths, as the hand leaves them, or any numbers. */
   points: Uint16Array | Float64Array;
   /** Three for each stroke: its number of points, whether it erases, and its radius, or 0 without one. */
@@ -28,7 +31,7 @@ function packBrush(mask: BrushMask): PackedBrush {
       Number(erase),
       radius,
     ]);
-    brush = { ...mask, points, strokes: Float64Array.from(strokes) };
+    brush = { ...mask, id: crypto.randomUUID(), points, strokes: Float64Array.from(strokes) };
     packed.set(mask, brush);
   }
   return brush;
@@ -51,7 +54,7 @@ function packPoints(strokes: readonly BrushStroke[]): PackedBrush['points'] {
   return onGrid;
 }
 
-function unpackBrush({ points, strokes, ...mask }: PackedBrush): BrushMask {
+function unpackBrush({ id: _id, points, strokes, ...mask }: PackedBrush): BrushMask {
   const unit = points instanceof Uint16Array ? GRID : 1;
   const read: BrushStroke[] = [];
   for (let at = 0, next = 0; at < strokes.length; at += 3) {
@@ -81,12 +84,6 @@ function withMasks<Some extends Params>(params: Some, change: (mask: Mask, layer
   };
 }
 
-/** Who receives it reads it with `createStrokeReader`. */
-export const packStrokes = <Some extends Params>(params: Some): Some =>
-  withMasks(params, (mask) =>
-    mask?.kind === 'brush' && Array.isArray(mask.strokes) ? (packBrush(mask) as unknown as Mask) : mask,
-  );
-
 type Numbers = Uint16Array | Float64Array;
 
 function same(a: Numbers, b: Numbers): boolean {
@@ -100,26 +97,48 @@ function same(a: Numbers, b: Numbers): boolean {
 /** Steps back hold older states of the same masks. */
 const MAX_STATES = 64;
 
-/** What comes again unchanged is the same record again, and with it all that was made of it. */
-export function createStrokeReader() {
+/** One way for strokes: the page has the one end, the main process the other. */
+export function createStrokeWay() {
+  const sent = new WeakSet<PackedBrush>();
   const known: { layerId: string; brush: PackedBrush; mask: BrushMask }[] = [];
+
+  const pack = (mask: Mask, isBrief: boolean): Mask => {
+    if (mask?.kind !== 'brush' || !Array.isArray(mask.strokes)) return mask;
+    const brush = packBrush(mask);
+    const isKnown = sent.has(brush);
+    sent.add(brush);
+    const { kind, id } = brush;
+    return (isBrief && isKnown ? { kind, id } : brush) as unknown as Mask;
+  };
+
   const read = (mask: Mask, layerId: string): Mask => {
-    if (mask?.kind !== 'brush' || !('points' in mask)) return mask;
+    if (mask?.kind !== 'brush' || !('id' in mask)) return mask;
     const brush = mask as unknown as PackedBrush;
+    const isWhole = 'points' in brush;
     const index = known.findIndex(
       (one) =>
-        one.layerId === layerId &&
-        one.brush.radius === brush.radius &&
-        same(one.brush.strokes, brush.strokes) &&
-        same(one.brush.points, brush.points),
+        one.brush.id === brush.id ||
+        (isWhole &&
+          one.layerId === layerId &&
+          one.brush.radius === brush.radius &&
+          same(one.brush.strokes, brush.strokes) &&
+          same(one.brush.points, brush.points)),
     );
+    if (index < 0 && !isWhole) throw new Error(STALE_RENDER_REQUEST);
     const [found] = index < 0 ? [{ layerId, brush, mask: unpackBrush(brush) }] : known.splice(index, 1);
     // The older message can go.
-    known.unshift({ ...found, brush });
+    known.unshift(isWhole ? { ...found, brush } : found);
     known.length = Math.min(known.length, MAX_STATES);
     return found.mask;
   };
-  return <Some extends Params>(params: Some): Some => withMasks(params, read);
+
+  return {
+    /** `isBrief` only names the masks that have gone this way before: for frames that follow the hand. */
+    pack: <Some extends Params>(params: Some, isBrief = false): Some =>
+      withMasks(params, (mask) => pack(mask, isBrief)),
+    /** What comes again unchanged is the same record again, and with it all that was made of it. */
+    read: <Some extends Params>(params: Some): Some => withMasks(params, read),
+  };
 }
 
 /** The same for all that an edit's file holds. */
@@ -131,7 +150,7 @@ export function editWithStrokes(
   return {
     ...edit,
     params: change(params),
-    ...(undoHistory && { undoHistory: undoHistory.map(change) }),
+    ...(undoHistory && { undoHistory: undoHistory.map((params) => change(params)) }),
     ...(undoHistoryV2 && {
       undoHistoryV2: undoHistoryV2.map((step) => ({ ...step, params: change(step.params) })),
     }),

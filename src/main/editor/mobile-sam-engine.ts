@@ -95,6 +95,8 @@ export async function decodeMobileSam(
     },
     ['masks', 'iou_predictions'],
   );
-  const mask = answer.masks.data.map((logit) => 1 / (1 + Math.exp(-logit)));
+  // A plain loop: the array's own `map` takes longer than the model.
+  const mask = answer.masks.data;
+  for (let at = 0; at < mask.length; at++) mask[at] = 1 / (1 + Math.exp(-mask[at]));
   return { mask, width, height, iou: Math.min(1, answer.iou_predictions.data[0]) };
 }

@@ -54,7 +54,21 @@ test.each<[RequestChannel, (api: Api) => Promise<unknown>, received: unknown[]]>
   [
     'editor:exportImage',
     ({ editor }) =>
-      editor.exportImage({} as never, {} as never, 'jpeg', 90, undefined, true, '/out', 'a', 'session', true),
+      editor.exportImage(
+        ...([
+          {} as never,
+          {} as never,
+          'jpeg',
+          90,
+          undefined,
+          true,
+          '/out',
+          'a',
+          'session',
+          true,
+          null,
+        ] as const),
+      ),
     [
       {
         params: {},
@@ -67,6 +81,7 @@ test.each<[RequestChannel, (api: Api) => Promise<unknown>, received: unknown[]]>
         suggestedFileName: 'a',
         previewSessionId: 'session',
         autoColorApplied: true,
+        aiAesthetic: null,
       },
     ],
   ],

@@ -6,6 +6,7 @@ import type {
   WatermarkCropResult,
   WatermarkPickResult,
 } from '../export-watermark';
+import type { AiAesthetic } from '../layered-color-grade';
 import type { ProcessParams } from '../process-params';
 import { optional, push, request } from './entry';
 
@@ -23,6 +24,7 @@ export const editorExport = {
       suggestedFileName: string,
       previewSessionId?: string,
       autoColorApplied?: boolean,
+      aiAesthetic?: AiAesthetic | null,
     ): [ExportImageRequest] => [
       {
         params,
@@ -35,6 +37,7 @@ export const editorExport = {
         suggestedFileName,
         previewSessionId,
         autoColorApplied,
+        aiAesthetic,
       },
     ],
   ),

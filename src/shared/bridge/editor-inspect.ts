@@ -1,6 +1,12 @@
 import type { SentInspectRequest, SentInspectResult } from '../inspect-overlay';
+import { frameStrokes } from './editor-session';
 import { optional, request } from './entry';
 
 export const editorInspect = {
-  gradeInspectViewport: optional(request<SentInspectResult>()((viewport: SentInspectRequest) => [viewport])),
+  gradeInspectViewport: optional(
+    request<SentInspectResult>()(
+      (viewport: SentInspectRequest) => [{ ...viewport, params: frameStrokes.pack(viewport.params, true) }],
+      (viewport) => [{ ...viewport, params: frameStrokes.read(viewport.params) }],
+    ),
+  ),
 };

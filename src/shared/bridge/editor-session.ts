@@ -1,6 +1,6 @@
 import type { AiHealth } from '../ai-runtime';
 import type { RawDecodeOptions, RawDecodeSource, RawDenoiseMode, RawWbMode } from '../editor-types';
-import { createStrokeReader, editWithStrokes, packStrokes } from '../packed-strokes';
+import { createStrokeWay, editWithStrokes } from '../packed-strokes';
 import type { PersistedPhotoEdit } from '../photo-edit-types';
 import type { RenderRequest } from '../portrait-geometry-protocol';
 import type {
@@ -13,8 +13,8 @@ import type { ProcessParams } from '../process-params';
 import { optional, request } from './entry';
 
 // Frames follow each other with the same strokes; a file's steps hold many states of them.
-const readRenderStrokes = createStrokeReader();
-const readEditStrokes = createStrokeReader();
+export const frameStrokes = createStrokeWay();
+const fileStrokes = createStrokeWay();
 
 export const editorSession = {
   defaultParams: request<ProcessParams>()(() => []),
@@ -56,8 +56,12 @@ export const editorSession = {
   ),
 
   renderPreview: request<SentPreviewFrame>()(
-    (params: ProcessParams, renderRequest?: RenderRequest) => [packStrokes(params), renderRequest],
-    (params, renderRequest) => [readRenderStrokes(params), renderRequest],
+    // A full frame tells all masks again.
+    (params: ProcessParams, renderRequest?: RenderRequest) => [
+      frameStrokes.pack(params, renderRequest?.previewPass === 'drag'),
+      renderRequest,
+    ],
+    (params, renderRequest) => [frameStrokes.read(params), renderRequest],
   ),
   renderOriginalPreview: request<PreviewFrame>()(() => []),
   releaseHighResPreviewCaches: optional(request<ReleasedPreviewCaches>()(() => [])),
@@ -68,8 +72,8 @@ export const editorSession = {
     sourcePath,
   ]),
   writePhotoEdit: request<void>()(
-    (photoId: string, edit: PersistedPhotoEdit) => [photoId, editWithStrokes(edit, packStrokes)],
-    (photoId, edit) => [photoId, editWithStrokes(edit, readEditStrokes)],
+    (photoId: string, edit: PersistedPhotoEdit) => [photoId, editWithStrokes(edit, fileStrokes.pack)],
+    (photoId, edit) => [photoId, editWithStrokes(edit, fileStrokes.read)],
   ),
   deletePhotoEdit: optional(request<void>()((photoId: string) => [photoId])),
   clearPhotoSoftwareCache: optional(

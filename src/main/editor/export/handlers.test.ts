@@ -8,7 +8,7 @@ import type { PushChannel } from '#shared/bridge/channels';
 import { defaultGeometry, type EditGeometry } from '#shared/editor-types';
 import type { ExportImageFormat, ExportImageRequest } from '#shared/export-types';
 import { defaultExportWatermark } from '#shared/export-watermark';
-import { migrateV1PhotoEdit } from '#shared/layered-color-grade';
+import { aestheticFromAutoColorParams, migrateV1PhotoEdit } from '#shared/layered-color-grade';
 import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import { photoIdForPath } from '#shared/photo-id';
 import type { ProcessParams } from '#shared/process-params';
@@ -24,6 +24,7 @@ import { frameMemory, measureRoom } from './memory';
 import { deletePhotoEdit, photoEditFolder, writePhotoEdit } from '../photo-edit-cache';
 import { decodeGeometryFullRes, renderFullResolution } from '../export-render';
 import {
+  clearAutoColor,
   getDefaultParams,
   openPreview,
   prefetchHairMatte,
@@ -283,6 +284,25 @@ describe('AI colour', () => {
         for (const [channel, value] of file.pixel(x, y).entries())
           expect(Math.abs(value - corners[index][channel]), mode).toBeLessThanOrEqual(1);
     }
+  });
+
+  test('leaves the hand its full effect in a file that is written before the preview has it', async () => {
+    const sky = at('photos', 'sky.png');
+    await sharp({ create: { width: 80, height: 60, channels: 3, background: '#c8d2f0' } }).toFile(sky);
+    const { previewSessionId } = await openPreview(sky);
+    const answer = await runAutoColor(previewSessionId);
+    if (!answer.ok) throw new Error(answer.code);
+    const params = { ...getDefaultParams(), hslBandSaturation: [0, 0, 0, 0, 0, -1, 0, 0] };
+    const [red, , blue] = (await renderPreview(params)).pixels;
+    expect(blue - red).toBeLessThan(25);
+    clearAutoColor();
+    const file = await handlers['editor:exportImage']({
+      ...{ params, geometry: defaultGeometry(), format: 'png', quality: 90, alsoExportClean: false },
+      ...{ destDir: target, suggestedFileName: 'sky', previewSessionId, autoColorApplied: true },
+      aiAesthetic: aestheticFromAutoColorParams(answer.params),
+    });
+    const written = (await pixelsOf(file!)).pixel(0, 0);
+    expect(Math.abs(written[0] - red) + Math.abs(written[2] - blue)).toBeLessThan(3);
   });
 
   test('is never left out: without its model a photo fails in its row, and leaves no file', async () => {

@@ -14,7 +14,8 @@ const EAR_STEPS = [
   [0.1, 0.8],
   [0.14, 0.65],
 ] as const;
-const ALONG_EAR = [-0.2, -0.1, 0, 0.1, 0.2];
+/** Rows as close as the contour's own handles: between others, ears and hair come out wavy. */
+const ALONG_EAR = Array.from({ length: 13 }, (_, row) => (row - 6) / 30);
 
 /** For an upright face, whose middle lies at `centreX`. Null where no ear moves. */
 export function buildEarFollowHandles(

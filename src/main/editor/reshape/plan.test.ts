@@ -98,6 +98,18 @@ test.each(['grid', 'composite', 'off'] as const)('in mode "%s", who is not chose
   expect(farthest(moves(fields, other))).toBeLessThan(0.1);
 });
 
+test('hair and ears beside a slimmer face stay as even as they were', () => {
+  const half = { slimFace: 0.5, slimJaw: 0.5, slimCheekbone: 0.5, slimTemple: 0.4, smallHead: 0.4 };
+  const warp = warpOf(plan([face], half, {}, 224));
+  const line = Array.from({ length: 61 }, (_, i) => {
+    const place = { x: (300 - 0.5 * 150) / PHOTO.width, y: (250 + i - 30) / PHOTO.height };
+    return (warp(place).x - place.x) * PHOTO.width;
+  });
+  const waves = line.slice(7, -7).map((way, i) => way - (line[i] + line[i + 14]) / 2);
+  expect(farthest(line)).toBeGreaterThan(10);
+  expect(farthest(waves)).toBeLessThan(0.6);
+});
+
 test('a face is given the same shape however it lies in the photo', () => {
   const sliders = { slimFace: 0.6, chin: 0.5, bigEye: 0.8 };
   const upright = moves(plan([face], sliders), face);
@@ -118,19 +130,19 @@ test('a face is given the same shape however it lies in the photo', () => {
 test.each<[FaceReshapeOptions, number[]]>([
   [
     { reshapeKernel: 'mlsSimilarity' },
-    [-0.04, 2.25, 8.39, -3.45, -6.16, 0.08, -0.02, 3.45, -0.1, -0.41, 0.99, -1.85, 4.03, -0.07],
+    [-0.03, 2.22, 8.26, -3.38, -6.17, 0.14, -0.02, 3.47, 0, -0.35, 1.03, -1.85, 4.04, -0.11],
   ],
   [
     { reshapeKernel: 'mlsRigid' },
-    [-0.04, 2.28, 7.35, -2.84, -5.83, 0.04, -0.02, 3.02, -0.13, -0.46, 0.85, -1.78, 3.73, -0.11],
+    [-0.04, 2.27, 7.2, -2.65, -5.99, 0.11, -0.02, 2.97, -0.03, -0.44, 0.9, -1.73, 3.8, -0.09],
   ],
   [
     { reshapeKernel: 'tpsRegularized' },
-    [-0.04, 3.11, 10.23, -4.27, -6.91, -0.02, -0.01, 3.73, -0.47, -1.07, 0.36, -1.97, 4.68, 0.47],
+    [-0.04, 3.11, 10.23, -4.27, -6.93, 0.03, -0.01, 3.73, -0.47, -1.07, 0.36, -1.97, 4.68, 0.47],
   ],
   [
     { reshapeKernel: 'mlsRigid', reshapeEvalLegacy: true },
-    [-0.04, 1.15, 4.14, -1.39, -3.41, 0.11, -0.02, 1.48, 0.27, 0.03, 1.8, -0.84, 2.47, -0.3],
+    [-0.04, 1.13, 4.12, -1.25, -3.94, 0.15, -0.02, 1.43, 0.45, 0.04, 1.86, -0.78, 2.64, -0.25],
   ],
 ])('with %o, a saved edit looks as it always did', (options, known) => {
   const sliders = {

@@ -75,7 +75,11 @@ export async function exportActivePhoto(
       // The AI has failed here, or is still at work.
       ...(request.autoColorApplied &&
         !autoColorBase && {
-          colourFor: async (whole) => ({ params, autoColorBase: await autoColorOfFile(whole, source.raw) }),
+          colourFor: async (whole) => ({
+            params,
+            aiAesthetic: request.aiAesthetic,
+            autoColorBase: await autoColorOfFile(whole, source.raw),
+          }),
         }),
     });
     tell({ phase: 'progress', ratio: 0.7, message: '正在写入文件…' });

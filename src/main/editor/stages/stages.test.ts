@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { translation } from '#shared/affine-map';
+import { compose, translation } from '#shared/affine-map';
 import type { FramePlacement } from '#shared/color-grade-types';
 import type { Findings } from '#shared/findings';
 import { LOCAL_GRADE_DEFAULTS, type LocalAdjustmentLayer } from '#shared/local-adjustment';
@@ -7,6 +7,7 @@ import type { ProcessParams } from '#shared/process-params';
 import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
 import type { StageName } from '#shared/stages';
 import type { AutoColor } from '../auto-color';
+import { formsOfPhoto } from '../large-forms';
 import { gradeToRgba, lastGradeToRgbaMetrics } from '../render-common';
 import { STAGES } from '.';
 import { applyEdit } from './apply-edit';
@@ -49,9 +50,11 @@ test.each<[StageName, Partial<ProcessParams>]>([
     toFrame: translation(0, 0),
     sourceLongEdge: 6000,
   };
-  const context = { ...wholePhoto({ width: WIDTH, height: HEIGHT }), placement };
+  const forms = await formsOfPhoto({ rgb: picture, width: WIDTH, height: HEIGHT });
+  const context = { ...wholePhoto({ width: WIDTH, height: HEIGHT }), placement, forms };
   const run = async (rgb: Float32Array, width: number, height: number, toFrame = placement.toFrame) => {
-    const piece = { ...context, placement: { ...placement, toFrame } };
+    const photoToBuffer = compose(context.photoToBuffer, translation(-toFrame.e, -toFrame.f));
+    const piece = { ...context, photoToBuffer, placement: { ...placement, toFrame } };
     return (await stage.run({ rgb, width, height, owned: false }, params, piece)).rgb!;
   };
   const whole = await run(picture, WIDTH, HEIGHT);

@@ -214,6 +214,9 @@ test('the queue takes in what arrives, loses what others have sent back, and end
   await pass(100);
   expect(queue(), 'but for the open one').toBe('bb2ad');
 
+  task.focusPhoto('c');
+  await Promise.all([task.ensureActive(), pass(1000)]);
+  expect([queue(), library.selectedPhotoId]).toEqual(['b2da', 'c']);
   task.setQueueFromPhotoIds(['c', 'gone', 'a']);
   show('a', 'b', 'c', 'd', 'e');
   await pass(1000);
