@@ -145,8 +145,8 @@ describe.each<Turn>(['upright', 'on its side'])('a body in a photo that is %s', 
   });
 
   test('keeps the width of an arm that reaches out of it', () => {
-    const arm = { 13: [0.36, 0.36], 15: [0.385, 0.47] };
-    const from = sourceOf(turn, { bodySlim: 1 }, { ...JOINTS, ...arm } as typeof JOINTS);
+    const arm: typeof JOINTS = { 13: [0.36, 0.36], 15: [0.385, 0.47] };
+    const from = sourceOf(turn, { bodySlim: 1 }, { ...JOINTS, ...arm });
     for (const [x, y] of [
       [0.35, 0.36],
       [0.36, 0.4],
