@@ -16,6 +16,7 @@
       'src/framing.cpp',
       'src/grid.cpp',
       'src/heif.cpp',
+      'src/large_forms.cpp',
       'src/layer_mask.cpp',
       'src/lens_database.cpp',
       'src/lens_distortion.cpp',

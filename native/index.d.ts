@@ -62,8 +62,13 @@ export interface LayerMask {
   pixels?: Uint8Array;
 }
 
+/** From a small picture, whose pixels become the cells. */
+export function findLargeForms(rgb: Float32Array, width: number, height: number): Promise<Float32Array>;
+
 export interface ColorGradeBundleOptions
   extends FrameWorkOptions, Pick<ColorGradeOptions, 'placement' | 'photoToBuffer'> {
+  /** Without them, clarity goes by what lies near a pixel. */
+  forms?: ColorGradeOptions['forms'];
   look?: GradeLook;
   /** Keeps the AI's moves of the hue bands away from what was bright before the grade. */
   avoidBright?: boolean;

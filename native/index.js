@@ -19,6 +19,7 @@ export const {
   quantizeRgba,
   shrinkFrame,
   shrinkPicture,
+  findLargeForms,
   measureDetail,
   newFrame,
   freeMemory,

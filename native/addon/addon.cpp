@@ -125,7 +125,10 @@ Napi::Value processColorGradeBundle(const Napi::CallbackInfo& info) {
   const StyleLook look = readLook(call.options.Get("look"), call.options.Get("photoToBuffer"), call.width, call.height);
   const bool avoidBright = call.options.Get("avoidBright").ToBoolean();
   const Napi::Value ai = call.options.Get("aiBands");
-  Grade grade = setUpGrade({params, call.placement, look, avoidBright, readAiBands(ai.IsObject() ? ai : info[3])});
+  const LargeForms forms =
+      readLargeForms(call.options.Get("forms"), call.options.Get("photoToBuffer"), call.width, call.height);
+  Grade grade =
+      setUpGrade({params, call.placement, look, avoidBright, readAiBands(ai.IsObject() ? ai : info[3]), forms});
   if (grade.empty()) return call.rgb;
   return call.start([&](float* graded) {
     return gradePasses({{std::move(grade)}}, call.rgb.Data(), graded, call.width, call.height, call.placement);
@@ -382,6 +385,14 @@ Napi::Value shrinkPicture(const Napi::CallbackInfo& info) {
   });
 }
 
+/** (rgb, width, height) → the promise of two floats for each pixel. */
+Napi::Value findLargeForms(const Napi::CallbackInfo& info) {
+  const int width = info[1].ToNumber(), height = info[2].ToNumber();
+  const Napi::Float32Array rgb = readPixels(info[0], width, height);
+  Napi::Float32Array forms = newPixels(info.Env(), size_t(2) * width * height);
+  return fill(forms, {largeFormsPass(rgb.Data(), forms.Data(), width, height)}, {rgb});
+}
+
 /** (samples, width, height) → the promise of the picture's tiles, each as the floats of `Tile`. */
 Napi::Value measureDetail(const Napi::CallbackInfo& info) {
   const PictureCall call(info);
@@ -426,6 +437,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("drawStrokes", drawStrokes);
   add("shrinkFrame", shrinkFrame);
   add("shrinkPicture", shrinkPicture);
+  add("findLargeForms", findLargeForms);
   add("measureDetail", measureDetail);
   add("newFrame", newFrame);
   add("freeMemory", freeMemory);

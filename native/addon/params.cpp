@@ -179,6 +179,17 @@ PhotoPlane readPhotoPlane(const Napi::Value& value, const Napi::Value& photoToBu
   return value.IsObject() ? planeOf(value.As<Napi::Object>(), "data", 1, photoToBuffer, width, height) : PhotoPlane{};
 }
 
+LargeForms readLargeForms(const Napi::Value& value, const Napi::Value& photoToBuffer, int width, int height) {
+  if (!value.IsObject()) return {};
+  const auto record = value.ToObject();
+  const bool ofBuffer = record.Get("ofBuffer").ToBoolean();
+  LargeForms forms;
+  forms.slope = forms.level =
+      planeOf(record, "data", 2, ofBuffer ? record.Env().Undefined() : photoToBuffer, width, height);
+  forms.level.values++;
+  return forms;
+}
+
 BackgroundEdit readBackgroundEdit(const Napi::Object& record, const Napi::Value& photoToBuffer, int width, int height) {
   const auto plane = [&](const Napi::Value& value) { return readPhotoPlane(value, photoToBuffer, width, height); };
   const auto colour = [](const Napi::Value& value) {

@@ -5,6 +5,7 @@
 #include "cloth_folds.h"
 #include "face_light.h"
 #include "frame_warp.h"
+#include "large_forms.h"
 #include "layer_mask.h"
 #include "light_correction.h"
 #include "placement.h"
@@ -25,6 +26,7 @@ pellux::Placement readPlacement(const Napi::Value&, int width, int height);
  * hold the record as long. Throws a TypeError when that doesn't fit. Without a map from the photo's fractions to the
  * buffer of that size, the buffer shows the whole photo.
  */
+pellux::LargeForms readLargeForms(const Napi::Value&, const Napi::Value& photoToBuffer, int width, int height);
 pellux::PhotoPlane readPhotoPlane(const Napi::Value&, const Napi::Value& photoToBuffer, int width, int height);
 
 /** The look points into the record's arrays as well, and its person mask is such a plane. */

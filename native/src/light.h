@@ -10,6 +10,13 @@ namespace pellux {
 
 inline float luminance(float r, float g, float b) { return 0.2126f * r + 0.7152f * g + 0.0722f * b; }
 
+/** How much lighter a tone is than what lies around it, in stops, both sRGB-encoded. */
+inline float stopsAbove(float luma, float around) {
+  // The toe of the encoding keeps the noise of black from counting as contrast.
+  constexpr float toe = 0.055f, gamma = 2.4f;
+  return gamma * fastLog2((larger(luma, 0) + toe) / (larger(around, 0) + toe));
+}
+
 /** A function of light from black to four times white, read by interpolation: finer where it is dark. */
 class LightTable {
  public:

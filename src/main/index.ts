@@ -6,7 +6,12 @@ import { AUTH_STORAGE_KEY } from '#shared/auth-types';
 import { serveConnection } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
 import { PROGRAM_NAME } from '#shared/build-info';
-import { hasPackagedUpdateFeed, resolveUpdateDownloadChannel } from '#shared/update-feed';
+import {
+  hasPackagedUpdateFeed,
+  packagedUpdateFeedPath,
+  resolveUpdateDownloadChannel,
+} from '#shared/update-feed';
+import { runningAppImage } from '#shell/app-image';
 import { openDesktopShell } from '#shell/index';
 import { version } from '../../package.json';
 import { aiRuntimeHandlers } from './ai/handlers';
@@ -40,6 +45,7 @@ import {
   resolvePackagedRenderer,
 } from './packaged-out-path';
 import { secretText } from './secret-text';
+import { installUpdate, replaceAppImage } from './update/install';
 import { createUpdater } from './update/updater';
 
 const moduleFolder = dirname(fileURLToPath(import.meta.url));
@@ -67,6 +73,7 @@ const link = createLinkService({
 shell.onExit(link.close);
 
 const installationResources = resolveInstallationResources(moduleFolder);
+const appImage = runningAppImage();
 const updater = createUpdater({
   service,
   channel: resolveUpdateDownloadChannel(
@@ -76,14 +83,15 @@ const updater = createUpdater({
       exists: existsSync,
     }),
   ),
+  feedFile: packagedUpdateFeedPath(installationResources),
   folder: join(shell.folders.cache, 'update'),
   onStatus: (status) => bridge.push('app:updateStatus', status),
   openExternal: shell.openExternal,
-  install(installer) {
-    // Once the page has written its last edits.
-    shell.onExit(() => shell.openExternal(installer));
-    void shell.quit();
-  },
+  install: (installer) => installUpdate(shell, appImage, installer),
+});
+shell.onExit(async () => {
+  const installer = updater.downloaded();
+  if (appImage && installer) await replaceAppImage(appImage, installer);
 });
 
 bridge.serve(appHandlers({ shell, version, installationResources }));
@@ -93,7 +101,7 @@ bridge.serve(libraryHandlers(shell, thumbRegistry));
 bridge.serve(editorHandlers(shell.folders, thumbFolder));
 bridge.serve(exportHandlers({ shell, push: bridge.push, photos: thumbRegistry }));
 bridge.serve(styleLutHandlers(shell));
-bridge.serve(aiRuntimeHandlers({ shell, logFolder }));
+bridge.serve(aiRuntimeHandlers({ shell, logFolder, installation: dirname(installationResources) }));
 bridge.serve(cullingHandlers(bridge));
 bridge.serve(authHandlers({ service, session, hosts, shell }));
 bridge.serve(cloudLinkHandlers({ service, session, link, push: bridge.push, shell, deviceId }));

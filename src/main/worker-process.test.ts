@@ -19,6 +19,7 @@ interface Tasks extends Record<string, (...args: never[]) => Promise<unknown>> {
   stall(): Promise<never>;
   holdUpAll(): Promise<never>;
   count(): Promise<never>;
+  crashWith(picture: Float32Array): Promise<never>;
   invert(picture: { samples: Float32Array }): Promise<{ plane: Float32Array }>;
 }
 
@@ -45,8 +46,9 @@ beforeAll(async () => {
     serveTasks({
       wait: (value, ms = 100) => sleep(ms, { value, threads: process.env.UV_THREADPOOL_SIZE, process: process.pid }),
       crash: async () => process.kill(process.pid, 'SIGSEGV'),
+      crashWith: async () => process.kill(process.pid, 'SIGSEGV'),
       fail: async () => { throw Object.assign(new Error('refused'), { code: 'NO' }); },
-      stall: () => new Promise(() => {}),
+      stall() { this.report(0); return new Promise(() => {}); },
       holdUpAll: async () => { for (;;); },
       async count() {
         for (let i = 0; !this.signal.aborted; i++) { this.report(i); await sleep(10); }
@@ -99,17 +101,27 @@ test('nobody waits for an aborted task, and its process ends unless others need 
   const run = start(2);
   const { process: first } = await run('wait', [0]);
   const beside = run('wait', [1, 2500]);
-  const unwanted = new AbortController();
-  const aborted = [
-    run('wait', [2, 60_000], { signal: unwanted.signal }),
-    run('crash', [], { signal: unwanted.signal }),
-  ];
-  unwanted.abort();
-  for (const task of aborted) await expect(task).rejects.toThrow('aborted');
+  const stallAndAbort = () => {
+    const unwanted = new AbortController();
+    const options = { signal: unwanted.signal, onReport: () => unwanted.abort() };
+    return [run('stall', [], options), run('crash', [], options)];
+  };
+  for (const task of stallAndAbort()) await expect(task).rejects.toThrow('aborted');
   expect(await beside).toMatchObject({ value: 1, process: first });
 
-  await expect(run('wait', [3, 60_000], { signal: AbortSignal.timeout(50) })).rejects.toThrow('timeout');
+  for (const task of stallAndAbort()) await expect(task).rejects.toThrow('aborted');
   expect((await run('wait', [4])).process).not.toBe(first);
+});
+
+test('a task that is aborted on its way does not run', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const run = start(1);
+  const { process: first } = await run('wait', [0]);
+  const unwanted = new AbortController();
+  const aborted = run('crashWith', [new Float32Array(10_000_000)], { signal: unwanted.signal });
+  unwanted.abort();
+  await expect(aborted).rejects.toThrow('aborted');
+  expect((await run('wait', [1])).process).toBe(first);
 });
 
 test('a task tells how it goes on, and ends when nobody waits for it', async () => {

@@ -54,8 +54,8 @@ export interface VersionCheck {
   buildNumber?: number;
   /** https */
   downloadUrl?: string;
-  /** Of the file at `downloadUrl`, in hexadecimal digits. */
-  sha256?: string;
+  /** Of the release's files, in hexadecimal digits: the application installs no others by itself. */
+  sha256?: string[];
   forceUpdate?: boolean;
   notes?: string;
 }

@@ -18,6 +18,15 @@ export interface FramePlacement {
   fileLongEdge?: number;
 }
 
+/** How light the large forms of a photo are: two numbers for each cell. */
+export interface LargeForms {
+  data: Float32Array;
+  width: number;
+  height: number;
+  /** They lie over the buffer that they were found in, not over the whole photo. */
+  ofBuffer?: boolean;
+}
+
 export interface ColorGradeOptions {
   safetyProfile?: ColorGradeSafetyProfile;
   aiAesthetic?: AiAesthetic | null;
@@ -27,6 +36,8 @@ export interface ColorGradeOptions {
   photoToBuffer?: AffineMap;
   /** Without it the buffer is the frame on show. */
   placement?: FramePlacement;
+  /** For clarity. Without them they are found in the buffer. */
+  forms?: LargeForms;
   /** False takes the older path, with the frame in bytes between the passes. */
   nativeColorPair?: boolean;
 }

@@ -2,6 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { errorMessage } from '#shared/error-message';
+import { runningAppImage } from './app-image';
 import { withinTime } from './closing';
 import { systemDesktop, type Desktop } from './desktop';
 import { findFolders, keepToUser } from './folders';
@@ -126,6 +127,10 @@ export async function openDesktopShell({ name, title }: ShellOptions): Promise<D
 }
 
 function startAgain() {
-  const [program, ...args] = [process.execPath, ...process.execArgv, ...process.argv.slice(1)];
+  // An AppImage's files vanish with this process.
+  const appImage = runningAppImage();
+  const [program, ...args] = appImage
+    ? [appImage, ...process.argv.slice(2)]
+    : [process.execPath, ...process.execArgv, ...process.argv.slice(1)];
   spawn(program, args, { stdio: 'inherit', detached: true, windowsHide: true }).unref();
 }

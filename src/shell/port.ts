@@ -19,6 +19,7 @@ export interface DesktopShell {
   /** Opens an address or a file with the system's own application for it. */
   openExternal(target: string): Promise<void>;
   showItemInFolder(path: string): Promise<void>;
+  /** Without taking the user from their work, where the desktop can do that. */
   notify(title: string, text: string): void;
   graphics(): Promise<GraphicsDevice[]>;
   /** Runs once, in reverse order of registration, before the process ends. */

@@ -7,7 +7,7 @@ interface FileOptions {
 }
 
 /** Parts are written one after another, which spares joining megabytes. */
-type Content = string | Uint8Array | readonly Uint8Array[];
+type Content = string | Uint8Array | readonly Uint8Array[] | AsyncIterable<Uint8Array>;
 
 /** Whenever the machine stops, the file holds either the old content or the new one. */
 export async function replaceFile(file: string, content: Content, options?: FileOptions) {

@@ -1,6 +1,7 @@
 import { copyFile, mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { PRODUCT_SETTINGS } from '#shared/product-settings';
 import { openDatabase } from '../../src/album-service/database';
 import { startTestService } from '../support/album-service';
 import { launchApp, removeDataDir } from '../support/app';
@@ -74,7 +75,6 @@ test('a broken service is told, an update is offered as often as asked for, a re
     hasUpdate: true,
     version: '1.5.0',
     buildNumber: 99,
-    downloadUrl: 'https://download.example/tavio.dmg',
   };
   await page.getByLabel('验证码').fill(service.lastCode());
   await page.getByRole('button', { name: '登陆' }).click();
@@ -85,7 +85,7 @@ test('a broken service is told, an update is offered as often as asked for, a re
   await page.getByRole('button', { name: '我已添加客服，开始使用' }).click();
   await page.getByRole('button', { name: '等待更新' }).click();
   await update.getByRole('button', { name: '前往下载' }).click();
-  await expect.poll(() => opened.at(-1)).toBe('https://download.example/tavio.dmg');
+  await expect.poll(() => opened.at(-1)).toBe(PRODUCT_SETTINGS.websiteUrl);
   await update.waitFor({ state: 'detached' });
 
   await page.getByRole('button', { name: '第三方组件声明' }).click();

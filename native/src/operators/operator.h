@@ -1,6 +1,7 @@
 #pragma once
 #include <functional>
 
+#include "large_forms.h"
 #include "placement.h"
 #include "process_params.h"
 #include "strip.h"
@@ -26,6 +27,8 @@ struct GradeSetup {
   /** Keeps the AI's moves of the hue bands away from what was bright before the grade. */
   bool avoidBright;
   AiBands ai{};
+  /** For clarity; without them it goes by what lies near. */
+  LargeForms forms{};
 };
 
 /** Sets a tool up, and answers an empty operator when the edit leaves that tool alone. */

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { chmodSync, copyFileSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { updateFeed } from '../feed';
+import { addFeedRelease, updateFeed } from '../feed';
 import type { PackageKind } from '../kind';
 import { packagedResourcesRoot } from '../layout';
 import { PRODUCT } from '../product';
@@ -20,7 +20,7 @@ export const appImage: PackageKind = {
     ['liblzma-dev', '/usr/include/lzma.h'],
     ['zlib1g-dev', '/usr/include/zlib.h'],
   ],
-  make(appRoot, _target, folder) {
+  make(appRoot, target, folder) {
     const root = join(emptyFolder(folder), 'AppDir');
     const resources = packagedResourcesRoot(root, 'linux');
     linkTree(appRoot, root);
@@ -50,6 +50,7 @@ export const appImage: PackageKind = {
     const file = `dist/${PRODUCT.name}-${PRODUCT.version}.AppImage`;
     writeFileSync(file, Buffer.concat([program, readFileSync(image)]));
     chmodSync(file, 0o755);
+    addFeedRelease(file, target);
     return file;
   },
 };

@@ -1,4 +1,4 @@
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import { errorOf, failureOf } from '#shared/error-message';
 import type { DesktopShell } from '#shell/port';
@@ -9,9 +9,11 @@ import { reportAiFailure } from './report-failure';
 export interface AiRuntimeOptions {
   shell: Pick<DesktopShell, 'openExternal' | 'restart'>;
   logFolder: string;
+  /** Where the package's installer has put its programs. */
+  installation: string;
 }
 
-export function aiRuntimeHandlers({ shell, logFolder }: AiRuntimeOptions) {
+export function aiRuntimeHandlers({ shell, logFolder, installation }: AiRuntimeOptions) {
   return {
     async 'editor:aiHealth'() {
       const failure = await runModelTask('findRuntimeFailure', []).catch(failureOf);
@@ -20,7 +22,7 @@ export function aiRuntimeHandlers({ shell, logFolder }: AiRuntimeOptions) {
       return { available: false, errorCode: code, canRepair, diagnosticId };
     },
     'editor:repairAiRuntime': () =>
-      repairAiRuntime(join(dirname(process.execPath), 'vc_redist.x64.exe'), () => shell.restart()),
+      repairAiRuntime(join(installation, 'vc_redist.x64.exe'), () => shell.restart()),
     'editor:openAiLogs': () => shell.openExternal(logFolder),
   } satisfies Partial<RequestHandlers>;
 }

@@ -26,6 +26,10 @@ import type { CullingRun } from './run-control';
 
 /** Some hundred thousand analyses. */
 const CACHE_MAX_BYTES = 512 * 2 ** 20;
+/** For the second try of a photo that took too long. */
+const PATIENCE = 2;
+/** So many second tries in a row in vain, and the trouble is the disk's, not that of a busy machine. */
+const MAX_VAIN = 8;
 
 export interface AnalyzedPhoto {
   input: CullingRankInput;
@@ -51,12 +55,13 @@ export async function analyzePhotos(
   const cacheFolder = cacheFolderFor(config);
   const settings: AnalysisSettings = { scene, sensitivity, engineMode, useFace, cacheFolder };
   const eyes = useFace ? askForEyes(askPage) : null;
-  const options = {
-    signal: run.signal,
-    ...(perPhotoTimeoutMs > 0 && { timeoutMs: perPhotoTimeoutMs }),
-  };
 
-  async function analyze({ id, path, mtimeMs }: CullingPhotoInput, lane: number): Promise<AnalyzedPhoto> {
+  async function analyze(
+    { id, path, mtimeMs }: CullingPhotoInput,
+    lane: number,
+    limitMs: number,
+  ): Promise<AnalyzedPhoto> {
+    const options = { signal: run.signal, ...(limitMs > 0 && { timeoutMs: limitMs }) };
     const ask = (afresh: boolean) =>
       cullingProcesses[lane % cullingProcesses.length](
         'analyzePhoto',
@@ -107,16 +112,31 @@ export async function analyzePhotos(
       console.error('[culling] the cache could not be trimmed:', error),
     );
 
-  const analyzed: AnalyzedPhoto[] = new Array(photos.length);
-  await run.forEach(cullingProcesses.length * PHOTOS_EACH, async (index, lane) => {
+  const analyzed = photos.map(unreadPhoto);
+  /** Answers whether it was in time. */
+  async function tryPhoto(index: number, lane: number, limitMs: number): Promise<boolean> {
     const photo = photos[index];
     try {
-      analyzed[index] = await analyze(photo, lane);
+      analyzed[index] = await analyze(photo, lane, limitMs);
     } catch (error) {
       run.signal.throwIfAborted();
       console.warn(`[culling] "${photo.name}" could not be analysed:`, errorMessage(error));
-      analyzed[index] = unreadPhoto(photo, index);
+      return (error as { code?: unknown }).code !== 'DEADLINE_EXCEEDED';
     }
+    return true;
+  }
+
+  const late: number[] = [];
+  await run.forEach([...photos.keys()], cullingProcesses.length * PHOTOS_EACH, async (index, lane) => {
+    const isInTime = await tryPhoto(index, lane, perPhotoTimeoutMs);
+    if (!isInTime) late.push(index);
+    return isInTime;
+  });
+  // On a busy machine, that may happen to any photo: now each has a process for itself.
+  let vain = 0;
+  await run.forEach(late, cullingProcesses.length, async (index, lane) => {
+    if (vain < MAX_VAIN) vain = (await tryPhoto(index, lane, PATIENCE * perPhotoTimeoutMs)) ? 0 : vain + 1;
+    return true;
   });
   if (cacheFolder && analyzed.some(({ fromCache }) => !fromCache)) void trim(cacheFolder);
   return analyzed;

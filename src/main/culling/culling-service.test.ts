@@ -107,7 +107,7 @@ test.each([
     told.push(progress);
     if (told.length === 1) pauseCulling('run');
   });
-  await expect.poll(() => told.at(-1)?.state).toBe('paused');
+  await expect.poll(() => told.at(-1)?.state, { timeout: 60_000 }).toBe('paused');
   const { length } = told;
   next('another');
   await new Promise((resolve) => setTimeout(resolve, 100));

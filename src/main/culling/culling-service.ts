@@ -1,4 +1,5 @@
 import { clamp } from '#shared/clamp';
+import { bucketsOf, CULLING_BUCKETS } from '#shared/culling-buckets';
 import {
   CULLING_MODEL_VERSION,
   DEFAULT_CULLING_CONFIG,
@@ -11,7 +12,7 @@ import {
 import { errorMessage } from '#shared/error-message';
 import { analyzePhotos, cacheFolderFor } from './analyze-photos';
 import { findBursts, rankGroups } from './find-bursts';
-import { bucketsOf, buildDecisions } from './ranking';
+import { buildDecisions } from './ranking';
 import { createRun, type CullingRun } from './run-control';
 
 export { fallbackDHash } from './analyze-photos';
@@ -45,7 +46,7 @@ export async function runCullingJob(
     state,
     decisions: [],
     groups: [],
-    buckets: bucketsOf([]),
+    buckets: bucketsOf([], CULLING_BUCKETS),
     modelVersion: CULLING_MODEL_VERSION,
     elapsedMs: Math.round(performance.now() - start),
     ...rest,

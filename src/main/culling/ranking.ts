@@ -1,4 +1,5 @@
 import { clamp } from '#shared/clamp';
+import { bucketsOf, CULLING_BUCKETS } from '#shared/culling-buckets';
 import { hasHardDefect } from '#shared/culling-marks';
 import type {
   CullingBucketId,
@@ -100,7 +101,7 @@ export function buildDecisions(
   }
 
   const decisions = photos.map(decisionOf);
-  return { decisions, buckets: bucketsOf(decisions) };
+  return { decisions, buckets: bucketsOf(decisions, CULLING_BUCKETS) };
 }
 
 /** A whole number to which an inexact product comes close is that number. */
@@ -272,18 +273,4 @@ function decisionOf({ input, score, buckets, reasons, groupRank }: Ranked): Cull
       }),
     },
   };
-}
-
-export function bucketsOf(decisions: readonly CullingDecision[]): Required<CullingBuckets> {
-  const buckets: Required<CullingBuckets> = {
-    aiPick: [],
-    closedEyes: [],
-    underexposed: [],
-    overexposed: [],
-    blurry: [],
-    duplicate: [],
-    faceBlurry: [],
-  };
-  for (const { photoId, buckets: own } of decisions) for (const bucket of own) buckets[bucket].push(photoId);
-  return buckets;
 }

@@ -4,6 +4,7 @@ import { fileNameOf } from '#shared/photo-files';
 import type { ProcessParams } from '#shared/process-params';
 import { isLikelyMissingFileError } from '#shared/style-lut-ref';
 import { personStyleLutNativeIntensity, styleLutNativeIntensity } from '#shared/style-lut-intensity';
+import { formsIn } from './large-forms';
 import { withHslBandSpeckleGuards } from './hsl-speckle-guards';
 import {
   compositeStyleLutPersonProtect,
@@ -27,12 +28,16 @@ export async function applyColorGrade(
   const guarded = withHslBandSpeckleGuards(params, safetyProfile);
   const protect = look && shouldApplyStyleLutPersonProtect(params, personMask);
   const personStrength = personStyleLutNativeIntensity(params.styleLutIntensity ?? 0);
+  const forms = params.clarity
+    ? (options.forms ?? (await formsIn({ rgb, width, height }, photoToBuffer)))
+    : undefined;
 
   const grade = (gradeLook = look, frame = into) =>
     processColorGradeBundle(rgb, width, height, guarded, {
       placement,
       photoToBuffer,
       look: gradeLook,
+      forms,
       into: frame,
       signal,
       background,

@@ -20,7 +20,7 @@ import { getPreviewFeatureFlags } from '#shared/preview-quality';
 import type { ProcessParams } from '#shared/process-params';
 import type { Size } from '#shared/rect';
 import { previewMemoryHealth } from '../machine-handlers';
-import { decodeRegionIsolated } from './decode-preview-process-host';
+import { decodePreviewSourceIsolated, decodeRegionIsolated } from './decode-preview-process-host';
 import { planFileView, type FileView } from './inspect/file-view';
 import { framedPicture } from './inspect/framed-source';
 import { gradeTiles, pixelsOf, tileStore } from './inspect/grade-tiles';
@@ -33,6 +33,7 @@ import {
   type TilePlan,
 } from './inspect/tile-plan';
 import { inspectTileCache } from './inspect-tile-cache';
+import { formsOfPhoto } from './large-forms';
 import { inspectPhotoForSource } from './preview-session';
 
 interface TileRequest extends InspectPortrait {
@@ -74,7 +75,8 @@ export async function gradeInspectViewport(
   request: InspectFrameGradeRequest,
 ): Promise<InspectFrameGradeResult> {
   const source = framedPicture(request.source);
-  const edit = { params: request.params, findings: findingsFrom(request) };
+  const forms = request.params.clarity ? await formsOfPhoto(request.source) : undefined;
+  const edit = { params: request.params, findings: findingsFrom(request), forms };
   const plan = planTiles(source, edit);
   if ('ok' in plan) return plan;
   const tiles = visibleTiles(source, request.viewport, request.tileSize);
@@ -90,10 +92,15 @@ export async function gradeInspectViewport(
 }
 
 /** Grades what the viewport shows of a photo, of which only that part is decoded. */
-export const gradeInspectViewportFromFile = (
+export async function gradeInspectViewportFromFile(
   request: InspectFileGradeRequest,
-): Promise<InspectViewportResult> =>
-  gradeView(request, { edit: { params: request.params, findings: findingsFrom(request) } });
+): Promise<InspectViewportResult> {
+  const { params, sourcePath } = request;
+  const forms = params.clarity
+    ? await formsOfPhoto(await decodePreviewSourceIsolated(sourcePath))
+    : undefined;
+  return gradeView(request, { edit: { params, findings: findingsFrom(request), forms } });
+}
 
 async function gradeView(
   request: InspectFileGradeRequest,
@@ -147,7 +154,7 @@ export async function handleGradeInspectViewportIpc(
   const absent = 'notFound' in request ? request.notFound.map((name) => [name, null]) : [];
   const findings: Findings = { ...Object.fromEntries(absent), ...withoutGaps(photo?.findings) };
   const { autoColor, aiAesthetic } = photo ?? {};
-  const edit = { params: request.params, findings, autoColor, aiAesthetic };
+  const edit = { params: request.params, findings, autoColor, aiAesthetic, forms: await photo?.forms };
   const known = { edit, sourceSize: photo?.sourceSize };
   return 'screenScale' in request ? paintView(request, known, refusalFor) : gradeView(request, known);
 }

@@ -225,6 +225,8 @@ test('what is not there has no mask, and lips are no skin', () => {
   expect(onLips.length).toBeGreaterThan(50);
   expect(maskCoverage(onLips)).toBeLessThan(0.25);
   expect(bare[64 * 28 + 32]).toBe(1);
+  // This face lies on its side. The forehead goes on beyond the landmarks, the chin doesn't.
+  expect([bare[64 * 32 + 57], bare[64 * 32 + 7]]).toEqual([1, 0]);
   expect(resolveProviderMask('iris', { ...NO_SOURCES, faceGeoms: [face()] }, 64, 64)![64 * 32 + 32]).toBe(1);
   expect(maskNeedsFromLayers([layer('face-skin', {})])).toEqual({
     needPerson: true,

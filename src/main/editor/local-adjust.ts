@@ -191,24 +191,27 @@ function providerPlane(
 /** Fine enough for the lips of a face in a group. */
 const FACE_PLANE_LONG_EDGE = 2048;
 
-/** By the faces, with the skin that they were made of. */
+/** By the faces, for each mask and size, with the skin that they were made of. */
 const facePlanes = new WeakMap<
   readonly FaceGeom[],
-  Map<LocalMaskProviderId, { skin: MattePlane['data'] | undefined; plane: MattePlane | null }>
+  Map<string, { skin: MattePlane['data'] | undefined; plane: MattePlane | null }>
 >();
 
+/** More cells than the frame has pixels would only cost time: while a face is reshaped, each frame has a new mask. */
 function facePlane(providerId: LocalMaskProviderId, masks: LocalMaskSources, photo: Size): MattePlane | null {
   const { faceGeoms, skinAlpha } = masks;
   if (!faceGeoms) return null;
   let known = facePlanes.get(faceGeoms);
   if (!known) facePlanes.set(faceGeoms, (known = new Map()));
   const skin = skinAlpha?.data;
-  let made = known.get(providerId);
+  const longEdge = Math.min(FACE_PLANE_LONG_EDGE, Math.ceil(Math.max(photo.width, photo.height)));
+  const { width, height } = sizeWithin(photo, longEdge);
+  const place = `${providerId} ${width}`;
+  let made = known.get(place);
   if (!made || made.skin !== skin) {
-    const { width, height } = sizeWithin(photo, FACE_PLANE_LONG_EDGE);
     const data = resolveProviderMask(providerId, masks, width, height);
     made = { skin, plane: data && { data, width, height } };
-    known.set(providerId, made);
+    known.set(place, made);
   }
   return made.plane;
 }

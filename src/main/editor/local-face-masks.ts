@@ -2,6 +2,7 @@ import { FACE_OVAL, faceLandmarkCount, faceLandmarkX, faceLandmarkY, type FaceGe
 import type { MattePlane } from '#shared/matte-types';
 import { planeValueAt } from '#shared/plane-value';
 import type { Point } from '#shared/rect';
+import { smoothstep } from '#shared/skin-color-voter';
 
 const OUTER_LIPS = [
   61, 146, 91, 181, 84, 17, 314, 405, 321, 375, 291, 409, 270, 269, 267, 0, 37, 39, 40, 185,
@@ -53,7 +54,37 @@ const circle = ({ x, y }: Point, radius: number): Point[] =>
     return { x: x + radius * Math.cos(angle), y: y + radius * Math.sin(angle) };
   });
 
-/** The skin within the faces' outlines, without the lips. */
+/** How far above the eyes the forehead's skin counts in full, and where it ends at the latest: 1 is the last landmark. */
+const FOREHEAD = { full: 1.3, end: 1.7 };
+
+/** The landmarks end below the hair, and a high forehead goes on: the mask must not stop on bare skin. */
+function addForeheads(mask: Float32Array, faces: Faces, width: number, height: number) {
+  for (const face of faces) {
+    const [left, right, top] = pointsOf(face, [234, 454, 10], width, height);
+    const middle = { x: (left.x + right.x) / 2, y: (left.y + right.y) / 2 };
+    const across = { x: right.x - middle.x, y: right.y - middle.y };
+    const up = { x: top.x - middle.x, y: top.y - middle.y };
+    const area = across.x * up.y - across.y * up.x;
+    if (area === 0) continue;
+    const reach = FOREHEAD.end * Math.hypot(up.x, up.y) + Math.hypot(across.x, across.y);
+    const lastRow = Math.min(height, middle.y + reach);
+    const lastColumn = Math.min(width, middle.x + reach);
+    for (let row = Math.max(0, Math.floor(middle.y - reach)); row < lastRow; row++) {
+      for (let column = Math.max(0, Math.floor(middle.x - reach)); column < lastColumn; column++) {
+        const [x, y] = [column + 0.5 - middle.x, row + 0.5 - middle.y];
+        const above = (across.x * y - across.y * x) / area;
+        const aside = (x * up.y - y * up.x) / area;
+        if (above <= 0 || aside ** 2 >= 1) continue;
+        // As high as an arch over the whole face.
+        const arch = above / Math.sqrt(1 - aside ** 2);
+        const at = row * width + column;
+        mask[at] = Math.max(mask[at], 1 - smoothstep(FOREHEAD.full, FOREHEAD.end, arch));
+      }
+    }
+  }
+}
+
+/** The skin of the faces up to the hair, without the lips. */
 export function buildFaceSkinMask(
   faces: Faces,
   width: number,
@@ -63,6 +94,7 @@ export function buildFaceSkinMask(
   const lips = buildLipsMask(faces, width, height);
   if (!lips) return null;
   const mask = buildFaceOvalMask(faces, width, height);
+  addForeheads(mask, faces, width, height);
   for (let row = 0, at = 0; row < height; row++) {
     for (let column = 0; column < width; column++, at++) {
       if (mask[at] === 0) continue;

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
-import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -10,62 +11,77 @@ import {
   hasPackagedUpdateFeed,
   resolveUpdateDownloadChannel,
   DEFAULT_UPDATE_FEED_URL,
+  feedReleaseName,
   normalizeUpdateFeedUrl,
+  packagedUpdateFeedPath,
 } from '#shared/update-feed';
 import type { UpdateStatus } from '#shared/update-types';
 import { startTestService } from '../../../tests/support/album-service';
+import { PRODUCT_SETTINGS } from '#shared/product-settings';
 import { createUpdater } from './updater';
 
 const file = Buffer.alloc(3_000_000, 'orvane');
 const sha256 = createHash('sha256').update(file).digest('hex');
-const address = 'https://download.example/tavio-1.5.0.dmg';
 const release: VersionCheck = {
   hasUpdate: true,
   version: '1.5.0',
   buildNumber: 99,
-  downloadUrl: address,
-  sha256,
+  downloadUrl: 'https://download.example/tavio-1.5.0.dmg',
+  sha256: ['ab'.repeat(32), sha256],
 };
 
 /** Ends the connection in the middle of the file. */
 let isCut = false;
-const store = createServer((_request, answer) => {
-  answer.writeHead(200, { 'content-length': file.length });
+/** What the feed says of the file. */
+let told = sha256;
+const store = createServer(({ url }, answer) => {
+  if (url === `/updates/${feedReleaseName('latest', process.platform, process.arch)}`) {
+    const name = 'Orvane Tavio-1.5.0.AppImage';
+    return answer.end(JSON.stringify({ version: '1.5.0', file: name, size: file.length, sha256: told }));
+  }
+  if (url !== '/updates/Orvane%20Tavio-1.5.0.AppImage') return answer.writeHead(404).end();
   if (isCut) answer.write(file.subarray(0, 1_000_000), () => answer.destroy());
   else answer.end(file);
 });
 const service = await startTestService();
-const folder = join(await mkdtemp(join(tmpdir(), 'pellux-update-')), 'update');
+const root = await mkdtemp(join(tmpdir(), 'pellux-update-'));
+const folder = join(root, 'update');
 
-beforeAll(() => new Promise<void>((resolve) => store.listen(0, '127.0.0.1', resolve)));
+beforeAll(async () => {
+  await new Promise<void>((resolve) => store.listen(0, '127.0.0.1', resolve));
+  const url = `http://127.0.0.1:${(store.address() as AddressInfo).port}/updates/`;
+  await writeFile(
+    packagedUpdateFeedPath(root),
+    JSON.stringify({ provider: 'generic', url, channel: 'latest' }),
+  );
+});
 beforeEach(() => {
   isCut = false;
+  told = sha256;
   service.switches.instead = undefined;
   service.switches.release = release;
 });
 afterAll(async () => {
   store.close();
   await service.close();
-  await rm(join(folder, '..'), { recursive: true });
+  await rm(root, { recursive: true });
 });
 
-function start(isPackaged = true) {
+function start(isPackaged = true, platform = process.platform) {
   const statuses: UpdateStatus[] = [];
   const opened: string[] = [];
   const installed: string[] = [];
-  const feed = {
-    isPackaged,
-    resourcesPath: '/app/resources',
-    exists: (path: string) => path.endsWith('.yml'),
-  };
   const updater = createUpdater({
     service: service.device('studio'),
-    channel: resolveUpdateDownloadChannel(hasPackagedUpdateFeed(feed)),
+    channel: resolveUpdateDownloadChannel(
+      hasPackagedUpdateFeed({ isPackaged, resourcesPath: root, exists: existsSync }),
+    ),
+    feedFile: packagedUpdateFeedPath(root),
     folder,
+    platform,
     onStatus: (status) => statuses.push(status),
     openExternal: async (target) => void opened.push(target),
-    install: (path) => installed.push(path),
-    fetch: () => fetch(`http://127.0.0.1:${(store.address() as AddressInfo).port}/`),
+    install: async (path) => ({ ok: installed.push(path) > 1 }),
   });
   return { ...updater.handlers, statuses, opened, installed };
 }
@@ -74,9 +90,9 @@ test('an installed application downloads the update, proves it and hands it to t
   const app = start();
   expect(app['app:getUpdateStatus']()).toEqual({ state: 'idle' });
   await app['app:checkForUpdates']();
-  const offer = { version: '1.5.0', channel: 'in-app', downloadUrl: address };
+  const offer = { version: '1.5.0', channel: 'in-app' };
   expect(app.statuses).toEqual([{ state: 'checking' }, { state: 'available', ...offer }]);
-  expect(app['app:quitAndInstall']()).toMatchObject({ ok: false });
+  expect(await app['app:quitAndInstall']()).toMatchObject({ ok: false });
 
   expect(await app['app:openUpdateDownload']()).toEqual({ ok: true });
   await app['app:checkForUpdates']();
@@ -85,8 +101,9 @@ test('an installed application downloads the update, proves it and hands it to t
   expect(steps.length).toBeGreaterThan(3);
   expect(steps).toEqual([...new Set(steps)].sort((a, b) => a - b));
 
-  for (let presses = 0; presses < 2; presses++) expect(app['app:quitAndInstall']()).toEqual({ ok: true });
-  expect(app.installed).toHaveLength(1);
+  // The first attempt fails, and both presses of the second are one.
+  for (const ok of [false, true, true]) expect(await app['app:quitAndInstall']()).toEqual({ ok });
+  expect(app.installed).toHaveLength(2);
   expect(file.equals(await readFile(app.installed[0]))).toBe(true);
   expect(app.opened).toEqual([]);
 });
@@ -106,12 +123,16 @@ test('a check that ends during the download leaves it alone', async () => {
 
 test('a broken or a wrong file is never kept, and can be asked for again', async () => {
   const app = start();
-  for (const [cut, expected] of [
-    [true, sha256],
-    [false, 'ab'.repeat(32)],
-  ] as const) {
-    isCut = cut;
-    service.switches.release = { ...release, sha256: expected };
+  const faults = [
+    () => (isCut = true),
+    () => (told = 'ab'.repeat(32)),
+    // Only the service vouches for a file.
+    () => (service.switches.release = { ...release, sha256: ['cd'.repeat(32)] }),
+    () => (service.switches.release = { ...release, sha256: undefined }),
+  ];
+  for (const fault of faults) {
+    [isCut, told] = [false, sha256];
+    fault();
     await app['app:checkForUpdates']();
     await app['app:openUpdateDownload']();
     await vi.waitFor(
@@ -120,30 +141,24 @@ test('a broken or a wrong file is never kept, and can be asked for again', async
     );
     expect(await readdir(folder)).toEqual([]);
   }
-  expect(app['app:quitAndInstall']()).toMatchObject({ ok: false });
+  expect(await app['app:quitAndInstall']()).toMatchObject({ ok: false });
   service.switches.release = release;
   await app['app:checkForUpdates']();
   await app['app:openUpdateDownload']();
   await vi.waitFor(() => expect(app.statuses.at(-1)).toMatchObject({ state: 'downloaded' }), 10_000);
 });
 
-test.each<[string, Partial<VersionCheck>, boolean, { message?: string; opened?: string[] }]>([
-  ['a plain address', { downloadUrl: 'http://download.example/a.dmg' }, true, { message: '暂无下载地址' }],
-  ['no checksum', { sha256: undefined }, true, { message: '暂无下载地址' }],
-  [
-    'a plain address for the browser',
-    { downloadUrl: 'http://download.example/a' },
-    false,
-    { message: '暂无下载地址' },
-  ],
-  ['a link for the browser', { sha256: undefined }, false, { opened: [address] }],
-])('%s', async (_name, change, isPackaged, { message, opened = [] }) => {
-  const app = start(isPackaged);
-  service.switches.release = { ...release, ...change };
+test.each<[string, NodeJS.Platform, string, string | undefined]>([
+  ['the service names the one installer', 'darwin', release.downloadUrl!, release.downloadUrl],
+  ['of several kinds of package, the website knows the right one', 'linux', '', PRODUCT_SETTINGS.websiteUrl],
+  ['a plain address is not opened', 'win32', 'http://download.example/a.exe', undefined],
+])('for the browser, %s', async (_name, platform, downloadUrl, expected) => {
+  const app = start(false, platform);
+  service.switches.release = { ...release, downloadUrl };
   await app['app:checkForUpdates']();
-  expect(app.statuses.at(-1)).toMatchObject({ channel: isPackaged ? 'in-app' : 'browser' });
-  expect(await app['app:openUpdateDownload']()).toEqual(message ? { ok: false, message } : { ok: true });
-  expect(app.opened).toEqual(opened);
+  expect(app.statuses.at(-1)).toMatchObject({ channel: 'browser' });
+  expect(await app['app:openUpdateDownload']()).toMatchObject({ ok: Boolean(expected) });
+  expect(app.opened).toEqual(expected ? [expected] : []);
   expect(app.statuses).toHaveLength(2);
 });
 

@@ -1,34 +1,39 @@
 import { mkdir, rm } from 'node:fs/promises';
-import { extname, join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { VersionCheck } from '#shared/album-service-wire';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import { APP_BUILD_NUMBER } from '#shared/build-info';
+import { PRODUCT_SETTINGS } from '#shared/product-settings';
 import { resolveUpdatePlatform } from '#shared/update-platform';
 import type { AppActionResult, UpdateDownloadChannel, UpdateOffer, UpdateStatus } from '#shared/update-types';
 import { isHttpsAddress } from '../net/external-url';
 import type { AlbumService } from '../net/album-service';
 import { downloadFile } from './download-file';
+import { newestFile } from './newest-file';
 
 export interface UpdaterOptions {
   service: AlbumService;
   channel: UpdateDownloadChannel;
+  /** Where the package has it. */
+  feedFile: string;
   /** Holds the downloaded installer and nothing else. */
   folder: string;
+  platform?: NodeJS.Platform;
   onStatus(status: UpdateStatus): void;
   openExternal(address: string): Promise<void>;
-  /** Ends the application first. */
-  install(installer: string): void;
-  fetch?: typeof globalThis.fetch;
+  /** Ends the application, unless it answers a failure. */
+  install(installer: string): Promise<AppActionResult>;
 }
 
 export function createUpdater(options: UpdaterOptions) {
-  const { service, channel, folder, fetch } = options;
+  const { service, channel, feedFile, folder } = options;
+  const platform = resolveUpdatePlatform(options.platform ?? process.platform);
   let status: UpdateStatus = { state: 'idle' };
   let offer: UpdateOffer | undefined;
-  let sha256 = '';
+  let known: string[] = [];
   let installer = '';
   let running: Promise<void> | undefined;
-  let isEnding = false;
+  let installing: Promise<AppActionResult> | undefined;
 
   function show(next: UpdateStatus) {
     status = next;
@@ -40,28 +45,24 @@ export function createUpdater(options: UpdaterOptions) {
   async function askForRelease() {
     show({ state: 'checking' });
     const { ok, data, message } = await service.ask('checkVersion', {
-      args: {
-        platform: resolveUpdatePlatform(process.platform),
-        buildNumber: APP_BUILD_NUMBER,
-        channel: 'stable',
-      },
+      args: { platform, buildNumber: APP_BUILD_NUMBER, channel: 'stable' },
     });
     // The user may have taken the known offer meanwhile.
     if (hasDownload()) return;
     if (!ok || !data) return show({ state: 'error', message: message || '检查更新失败，请稍后重试', offer });
     offer = data.hasUpdate && data.version ? describe({ ...data, version: data.version }) : undefined;
-    sha256 = data.sha256 ?? '';
+    known = data.sha256 ?? [];
     show(offer ? { state: 'available', ...offer } : { state: 'not-available' });
   }
 
   function describe(release: VersionCheck & { version: string }): UpdateOffer {
-    const { version, downloadUrl, forceUpdate, notes } = release;
-    // What the application installs by itself must be what the service has named.
-    const canDownload = isHttpsAddress(downloadUrl) && (channel === 'browser' || Boolean(release.sha256));
+    const { version, forceUpdate, notes } = release;
+    // Linux has several kinds of package, and the service names one file.
+    const downloadUrl = platform === 'linux' ? PRODUCT_SETTINGS.websiteUrl : release.downloadUrl;
     return {
       version,
       channel,
-      ...(canDownload && { downloadUrl }),
+      ...(channel === 'browser' && isHttpsAddress(downloadUrl) && { downloadUrl }),
       ...(forceUpdate && { forceUpdate }),
       ...(notes && { notes }),
     };
@@ -74,19 +75,22 @@ export function createUpdater(options: UpdaterOptions) {
     return running;
   }
 
-  async function download(wanted: UpdateOffer, address: string) {
+  async function download(wanted: UpdateOffer) {
     let percent = 0;
     show({ state: 'downloading', percent, ...wanted });
     try {
       await rm(folder, { recursive: true, force: true });
       await mkdir(folder, { recursive: true });
-      installer = join(folder, `installer${extname(new URL(address).pathname)}`);
+      const { file, ...found } = await newestFile(feedFile);
+      // The feed tells which file is for this machine, the service whether it belongs to the release.
+      if (!known.includes(found.sha256)) throw new Error(`the service does not know ${file}`);
+      installer = join(folder, basename(file));
       const onProgress = (share: number) => {
         if (Math.floor(share * 100) <= percent) return;
         percent = Math.floor(share * 100);
         show({ state: 'downloading', percent, ...wanted });
       };
-      await downloadFile({ address, sha256, target: installer, onProgress, fetch });
+      await downloadFile({ ...found, target: installer, onProgress });
       show({ state: 'downloaded', ...wanted });
     } catch (error) {
       console.error('[updater] the download failed:', (error as Error).message);
@@ -95,11 +99,11 @@ export function createUpdater(options: UpdaterOptions) {
   }
 
   async function openDownload(): Promise<AppActionResult> {
-    if (!offer?.downloadUrl) return { ok: false, message: '暂无下载地址' };
-    if (channel === 'in-app') {
-      if (!hasDownload()) void download(offer, offer.downloadUrl);
+    if (offer && channel === 'in-app') {
+      if (!hasDownload()) void download(offer);
       return { ok: true };
     }
+    if (!offer?.downloadUrl) return { ok: false, message: '暂无下载地址' };
     try {
       await options.openExternal(offer.downloadUrl);
       return { ok: true };
@@ -111,16 +115,18 @@ export function createUpdater(options: UpdaterOptions) {
 
   return {
     check,
+    /** What waits for the application's end. */
+    downloaded: () => (status.state === 'downloaded' && !installing ? installer : null),
     handlers: {
       'app:checkForUpdates': check,
       'app:getUpdateStatus': () => status,
       'app:openUpdateDownload': openDownload,
-      'app:quitAndInstall': () => {
+      async 'app:quitAndInstall'() {
         if (status.state !== 'downloaded') return { ok: false, message: '更新尚未下载完成' };
         // The last edits may take their time, and the button still works.
-        if (!isEnding) options.install(installer);
-        isEnding = true;
-        return { ok: true };
+        const result = await (installing ??= options.install(installer));
+        if (!result.ok) installing = undefined;
+        return result;
       },
     } satisfies Partial<RequestHandlers>,
   };

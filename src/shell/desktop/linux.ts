@@ -4,13 +4,14 @@ import { delimiter, dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { FileFilter, NativeDialogs } from '../port';
 import type { Desktop } from './index';
-import { runDialog, runQuietly, runWell } from './run';
+import { runDialog, runWell } from './run';
 
 export function linuxDesktop(): Desktop {
   const isKde = /kde/i.test(process.env.XDG_CURRENT_DESKTOP ?? '');
   const helper = (isKde ? ['kdialog', 'zenity'] : ['zenity', 'kdialog']).find(isInstalled);
+  const dialogs = helper === 'kdialog' ? kdialogDialogs : zenityDialogs;
   return {
-    dialogs: helper === 'kdialog' ? kdialogDialogs : zenityDialogs,
+    dialogs,
     async openExternal(target) {
       await runWell('xdg-open', [target]);
     },
@@ -23,7 +24,12 @@ export function linuxDesktop(): Desktop {
         runWell('xdg-open', [dirname(path)]),
       );
     },
-    notify: (title, text) => runQuietly('notify-send', ['--', title, text]),
+    notify(title, text) {
+      // Not every desktop shows notifications.
+      runWell('notify-send', ['--', title, text])
+        .catch(() => dialogs.message({ title, text, kind: 'info' }))
+        .catch((error: Error) => console.error('[shell]', error.message));
+    },
   };
 }
 

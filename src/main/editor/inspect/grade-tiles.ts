@@ -1,5 +1,6 @@
 import { compose, scaling } from '#shared/affine-map';
 import { UNIT } from '#shared/displayed-frame';
+import type { LargeForms } from '#shared/color-grade-types';
 import type { Findings } from '#shared/findings';
 import type { AiAesthetic } from '#shared/layered-color-grade';
 import type { InspectTileCache } from '#shared/preview-inspect-render';
@@ -23,18 +24,21 @@ export interface TileEdit {
   /** As the open photo has it. */
   autoColor?: AutoColor | null;
   aiAesthetic?: AiAesthetic | null;
+  /** Of the whole photo, which no piece shows. */
+  forms?: LargeForms;
 }
 
 /** Of a piece as of the whole frame. */
 export const contextIn = (
   source: FramedSource,
-  { params, findings, autoColor = null, aiAesthetic }: TileEdit,
+  { params, findings, autoColor = null, aiAesthetic, forms }: TileEdit,
   rect: PixelRect,
 ): RenderContext => ({
   ...placementIn(source, rect),
   safetyProfile: safetyProfileForAutoColorBase(autoColor),
   aiAesthetic,
   findings,
+  forms,
   carry: AS_FOUND,
   reshapeEngine: buildReshapeEngineBinding(params),
 });

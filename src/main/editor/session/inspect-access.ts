@@ -3,6 +3,7 @@ import type { InspectGlobalMasks } from '#shared/inspect-global-masks';
 import { knownSelections } from '../findings/things';
 import type { ProcessParams } from '#shared/process-params';
 import { neededFindings } from '#shared/stages';
+import { formsOfPhoto } from '../large-forms';
 import { identityOf } from './identity';
 import { activeSession, type Session } from './state';
 
@@ -15,7 +16,7 @@ const ofPhoto = <Part>(sourcePath: string, part: (session: Session) => Part): Pa
 
 /** What the preview is made with. */
 export const inspectPhotoForSource = (sourcePath: string, params: Partial<ProcessParams>) =>
-  ofPhoto(sourcePath, ({ sourceSize, findings, autoColorBase }) => {
+  ofPhoto(sourcePath, ({ sourceSize, findings, preview, autoColorBase }) => {
     const awaited = findings.missing(neededFindings(params));
     const others = neededFindings(params).filter((name) => !awaited.includes(name) && !TOLD.includes(name));
     const given = others.map((name) => [name, findings.known[name] ?? null] as const);
@@ -25,6 +26,9 @@ export const inspectPhotoForSource = (sourcePath: string, params: Partial<Proces
       findings: { ...findings.known, ...Object.fromEntries(given) },
       autoColor: autoColorBase?.colour,
       aiAesthetic: autoColorBase?.aiAesthetic,
+      forms: params.clarity
+        ? formsOfPhoto({ ...preview, rgb: autoColorBase?.rgb ?? preview.rgb })
+        : undefined,
     };
   });
 

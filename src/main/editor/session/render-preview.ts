@@ -14,6 +14,7 @@ import { safetyProfileForAutoColorBase } from '../color-grade-safety';
 import { lensCorrectWarning } from '../decode-raw';
 import { buildDragProxyFromRgb } from '../drag-proxy';
 import { placementOf } from '../geometry';
+import { formsOfPhoto } from '../large-forms';
 import { quantizeSrgbToRgba8OffMain } from '../quantize-rgba-worker-host';
 import { gradeToRgba, type GradeContext } from '../render-common';
 import { isRenderRequestCurrent, noteRenderRequestStarted } from '../render-request-state';
@@ -119,11 +120,14 @@ async function gradeSession(session: Session, params: ProcessParams, pass: Pass)
     signal: pass.signal,
     safetyProfile: safetyProfileForAutoColorBase(autoColorBase),
     aiAesthetic: autoColorBase?.aiAesthetic ?? null,
+    autoColor: autoColorBase?.colour,
+    hasAutoColor: true,
     placement: {
       ...placementOf(frame, displayGeometry ?? defaultGeometry()),
       fileLongEdge: Math.max(sourceSize.width, sourceSize.height),
     },
     findings: session.findings.known,
+    forms: graded.clarity ? await formsOfPhoto(frame) : undefined,
   };
   if (flags.previewStageCache) context.cache = stages;
 

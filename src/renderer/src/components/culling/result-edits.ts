@@ -1,3 +1,4 @@
+import { bucketsOf } from '#shared/culling-buckets';
 import type {
   CullingBucketId,
   CullingBuckets,
@@ -18,12 +19,11 @@ export const BUCKET_META = [
 ] as const satisfies readonly { id: CullingBucketId; label: string }[];
 export type ShownBucket = (typeof BUCKET_META)[number]['id'];
 
-export function rebuildBuckets(decisions: readonly CullingDecision[]): CullingBuckets {
-  const idsOf = (bucket: CullingBucketId) => [
-    ...new Set(decisions.filter(({ buckets }) => buckets.includes(bucket)).map(({ photoId }) => photoId)),
-  ];
-  return Object.fromEntries(BUCKET_META.map(({ id }) => [id, idsOf(id)])) as unknown as CullingBuckets;
-}
+export const rebuildBuckets = (decisions: readonly CullingDecision[]): CullingBuckets =>
+  bucketsOf(
+    decisions,
+    BUCKET_META.map(({ id }) => id),
+  );
 
 /** Whom the photo takes the first place of its burst from. */
 export const loserAgainst = (photoId: string, { representativeId, photoIds }: CullingGroup) =>

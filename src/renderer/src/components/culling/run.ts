@@ -21,6 +21,7 @@ export function useCullingRun() {
   const health = shallowRef<CullingHealth | null>(null);
   const runId = ref<string | null>(null);
   const running = computed(() => runId.value !== null);
+  /** As the photographer wants it: after a pause, the photos in hand still tell of their progress. */
   const paused = ref(false);
   const progress = shallowRef<ShownProgress | null>(null);
   const result = shallowRef<CullingResult | null>(null);
@@ -51,8 +52,6 @@ export function useCullingRun() {
   function showProgress(event: CullingProgress) {
     if (runId.value && event.runId !== runId.value) return;
     progress.value = event;
-    if (event.state === 'paused') paused.value = true;
-    if (event.state === 'running') paused.value = false;
   }
 
   /** Answers how it ended, or nothing when it could not start. */

@@ -205,6 +205,15 @@ test('with eight layers no tool starts, and a pick stays open', async () => {
   expect(layers().at(-1)).toMatchObject({ name: '点选 1', samPoints: [{ x: 0.5, y: 1, label: 1 }] });
 });
 
+test('a pick takes 64 clicks, and says so', async () => {
+  const { editor, pass } = await startMasks();
+  editor.beginSamPick();
+  for (let click = 0; click < 65; click++) void editor.addSamDraftPoint(click / 64, 0.5);
+  expect(editor.samPickHint).toMatch('最多 64 个点');
+  await pass(100);
+  expect(editor.samDraftPoints).toHaveLength(64);
+});
+
 test('a pick tells what becomes of each click, and the newest one counts', async () => {
   const { editor, pass, asked } = await startMasks();
   editor.beginSamPick();

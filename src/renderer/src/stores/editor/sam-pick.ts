@@ -21,8 +21,11 @@ export function beginSamPick() {
 
 export async function addSamDraftPoint(x: number, y: number, label: SamPoint['label'] = 1) {
   if (!state.samPickMode || !takesMasks()) return;
-  const point = { x: clamp(x, 0, 1), y: clamp(y, 0, 1), label };
-  state.samDraftPoints = [...state.samDraftPoints, point].slice(0, MAX_SAM_POINTS);
+  if (state.samDraftPoints.length === MAX_SAM_POINTS) {
+    state.samPickHint = `最多 ${MAX_SAM_POINTS} 个点，可撤销或按 Enter 确认`;
+    return;
+  }
+  state.samDraftPoints = [...state.samDraftPoints, { x: clamp(x, 0, 1), y: clamp(y, 0, 1), label }];
   state.samPickHint = label === 1 ? '正在识别选区…' : '正在应用排除点…';
   const hint = await decodeDraft();
   if (hint) state.samPickHint = hint;

@@ -1,0 +1,44 @@
+import { createReadStream } from 'node:fs';
+import { dirname } from 'node:path';
+import { errorMessage } from '#shared/error-message';
+import { systemErrorText } from '#shared/system-error-text';
+import type { AppActionResult } from '#shared/update-types';
+import { removeAbandonedFiles } from '#shell/add-file';
+import type { DesktopShell } from '#shell/port';
+import { replaceFile } from '#shell/replace-file';
+
+type Shell = Pick<DesktopShell, 'onExit' | 'openExternal' | 'quit' | 'restart' | 'showItemInFolder'>;
+
+/** The running one goes on with the file that it was started from. */
+export async function replaceAppImage(appImage: string, installer: string) {
+  // At its end the application waits only so long for a slow disk.
+  await removeAbandonedFiles(dirname(appImage));
+  await replaceFile(appImage, createReadStream(installer), { mode: 0o755 });
+}
+
+/** Ends the application, and has the update take its place. */
+export async function installUpdate(
+  shell: Shell,
+  appImage: string | null,
+  installer: string,
+): Promise<AppActionResult> {
+  if (!appImage) {
+    // Once the page has written its last edits.
+    shell.onExit(() => shell.openExternal(installer));
+    void shell.quit();
+    return { ok: true };
+  }
+  try {
+    await replaceAppImage(appImage, installer);
+  } catch (error) {
+    console.error('[updater] the application could not be replaced:', errorMessage(error));
+    void shell.showItemInFolder(installer).catch(() => {});
+    const reason = systemErrorText(error) ?? '文件无法写入';
+    return {
+      ok: false,
+      message: `无法自动替换应用：${reason}。新版本已在文件管理器中显示，请用它替换 ${appImage}`,
+    };
+  }
+  void shell.restart();
+  return { ok: true };
+}

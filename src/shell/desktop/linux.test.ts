@@ -1,0 +1,29 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, expect, test, vi } from 'vitest';
+import { linuxDesktop } from './linux';
+
+const folder = mkdtempSync(join(tmpdir(), 'pellux-desktop-'));
+afterEach(() => void vi.unstubAllEnvs());
+afterAll(() => rmSync(folder, { recursive: true }));
+
+/** A program of the desktop that does nothing but note what it was to show. */
+function program(name: string, status: number) {
+  const note = `printf '%s\\n' "$@" >'${folder}/${name}.shown'`;
+  writeFileSync(join(folder, name), `#!/bin/sh\n${note}\nexit ${status}\n`, { mode: 0o755 });
+}
+
+test.each([
+  ['there is no program for notifications', undefined, 'zenity', '--text=您的验证码：123456'],
+  ['nobody shows the notification', 1, 'kdialog', '您的验证码：123456'],
+])('what must reach the user comes as a dialog when %s', async (_name, status, dialog, expected) => {
+  vi.stubEnv('PATH', folder);
+  vi.stubEnv('XDG_CURRENT_DESKTOP', '');
+  rmSync(join(folder, 'zenity'), { force: true });
+  program(dialog, 0);
+  if (status) program('notify-send', status);
+  linuxDesktop().notify('Orvane Tavio', '您的验证码：123456');
+  const shown = () => readFileSync(join(folder, `${dialog}.shown`), 'utf8').split('\n');
+  await vi.waitFor(() => expect(shown()).toContain(expected));
+});
