@@ -107,20 +107,27 @@ export function fuseAutoColorTable(
         balanced[at + 1] = green.value;
         balanced[at + 2] = blue.value;
         for (let channel = 0; channel < 3; channel++, at++) {
-          const first = channel * nodes + node;
-          const alongRed = (from: number) => colours[from] + (colours[from + 1] - colours[from]) * red.rest;
-          const alongGreen = (from: number) => {
-            const start = alongRed(from);
-            return start + (alongRed(from + size) - start) * green.rest;
-          };
-          const start = alongGreen(first);
-          table[at] = clamp(start + (alongGreen(first + size * size) - start) * blue.rest, 0, 1);
+          const near = channel * nodes + node;
+          const far = near + size * size;
+          const start = between(
+            between(colours[near], colours[near + 1], red.rest),
+            between(colours[near + size], colours[near + size + 1], red.rest),
+            green.rest,
+          );
+          const end = between(
+            between(colours[far], colours[far + 1], red.rest),
+            between(colours[far + size], colours[far + size + 1], red.rest),
+            green.rest,
+          );
+          table[at] = clamp(between(start, end, blue.rest), 0, 1);
         }
       }
     }
   }
   return { table, balanced };
 }
+
+const between = (from: number, to: number, share: number) => from + (to - from) * share;
 
 function mixBases(bases: Float32Array, weights: readonly number[]): Float32Array {
   const length = bases.length / weights.length;
@@ -135,6 +142,5 @@ function mixBases(bases: Float32Array, weights: readonly number[]): Float32Array
 function valueAt(values: Float32Array, start: number, count: number, x: number): number {
   const place = x * (count - 1);
   const node = Math.min(Math.floor(place), count - 2);
-  const from = values[start + node];
-  return from + (values[start + node + 1] - from) * (place - node);
+  return between(values[start + node], values[start + node + 1], place - node);
 }

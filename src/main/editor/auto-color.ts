@@ -80,9 +80,10 @@ export async function predictAutoColor(
   const corrected = protectNearNeutralChroma(plain, keepSkinCalm(balanced, fused));
   const table = mixLutBasePixels(plain, corrected, lutMixAlpha);
 
-  const base = await applyAutoColor({ table, tableSize }, { rgb: small, width: edge, height: edge });
-  const seen = shrinkFrame(base, edge, edge, DECISION_EDGE, DECISION_EDGE);
-  const decision = detectDominantColorBoost(seen, DECISION_EDGE, DECISION_EDGE);
+  const side = DECISION_EDGE;
+  const glance = { rgb: shrinkFrame(small, edge, edge, side, side), width: side, height: side };
+  const seen = await applyAutoColor({ table, tableSize }, glance);
+  const decision = detectDominantColorBoost(seen, side, side);
   const scale = resolveAutoColorAestheticScale(lutMixAlpha, conditions);
   return { table, tableSize, lutMixAlpha, decision: scaleDominantColorDecision(decision, scale) };
 }
