@@ -56,12 +56,24 @@ static bool run_quietly(const char *program, const char *option, const char *pat
   return child > 0 && waitpid(child, &status, 0) == child && status == 0;
 }
 
-/* Waits for the application, then for whatever still reads its files. The loop that serves them ends with the mount. */
+static bool unmount(bool at_once) {
+  return umount2(place, at_once ? MNT_DETACH : 0) == 0 || run_quietly("fusermount3", at_once ? "-uz" : "-u", place);
+}
+
+/*
+ * Waits for the application, then for what still reads its files, such as a helper that ends after it. The loop that
+ * serves them ends with the mount.
+ */
 static void *unmount_at_end(void *application) {
   char byte;
   while (read(*(int *)application, &byte, 1) < 0 && errno == EINTR);
-  while (umount2(place, 0) != 0 && !run_quietly("fusermount3", "-u", place)) usleep(100000);
-  return NULL;
+  for (int tries = 0; tries < 100; tries++) {
+    if (unmount(false)) return NULL;
+    usleep(200000);
+  }
+  unmount(true);
+  rmdir(place);
+  _exit(0);
 }
 
 static void serve(int ready, int application) {
