@@ -204,10 +204,11 @@ static bool unpack_image(void) {
   mkdir(folder, 0700);
   snprintf(version, sizeof version, "%lx-%lx", (long)status.st_mtime, (long)status.st_size);
   snprintf(place, sizeof place, "%s/%s", folder, version);
+  /* Not only now that it unpacks: an update starts while the old version still ends. */
+  remove_others(folder, version);
   if (lock_folder(place, LOCK_SH)) return true;
 
   fprintf(stderr, NAME ": the image can't be mounted here; unpacking it once\n");
-  remove_others(folder, version);
   snprintf(unfinished, sizeof unfinished, "%s-%d", place, getpid());
   if (mkdir(unfinished, 0755) != 0 || !lock_folder(unfinished, LOCK_SH)) return false;
   bool is_ready = unpack_to(unfinished) && rename(unfinished, place) == 0;

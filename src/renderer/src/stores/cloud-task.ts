@@ -106,6 +106,8 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
         return name !== undefined && names.has(name) && !before.has(name);
       };
       changeQueue(queueIds.value.filter((id) => id === currentPhotoId.value || !isNew(id)));
+      // The link sends what has failed by itself, as soon as it can.
+      if (isNew(library.selectedPhotoId ?? '')) lastError.value = null;
     },
   );
 
