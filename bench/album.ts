@@ -1,5 +1,5 @@
 import { readdir, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { extname, join } from 'node:path';
 import { addAlbum } from '../src/album-service/albums';
 import { openDatabase } from '../src/album-service/database';
 import { openFiles } from '../src/album-service/files';
@@ -20,7 +20,9 @@ export const album: Benchmark = {
   async measure() {
     const window = await openWindow();
     try {
-      const albumId = await fillAlbum(window.dataDir);
+      const original = join(window.dataDir, 'original');
+      await writeFile(original, Buffer.alloc(ORIGINAL_BYTES, 'photo'));
+      const albumId = await fillAlbum(window.dataDir, Array(ORIGINALS).fill(original));
       const downloaded = [];
       for (let round = 0; round < ROUNDS; round++) downloaded.push(await download(window, albumId));
       const [drags] = await Promise.all([dragExposure(window), download(window, albumId)]);
@@ -40,7 +42,7 @@ export const album: Benchmark = {
 };
 
 /** As guests would, beside the running service. */
-async function fillAlbum(dataDir: string): Promise<number> {
+export async function fillAlbum(dataDir: string, originals: readonly string[]): Promise<number> {
   const folder = join(dataDir, 'album-service');
   const database = openDatabase(folder);
   const service = { database, files: await openFiles(join(folder, 'files')), now: Date.now } as Service;
@@ -52,9 +54,9 @@ async function fillAlbum(dataDir: string): Promise<number> {
     enableManualRetouch: true,
     enableAiRetouch: false,
   });
-  const original = join(dataDir, 'original');
-  await writeFile(original, Buffer.alloc(ORIGINAL_BYTES, 'photo'));
-  for (let i = 0; i < ORIGINALS; i++) await addOriginal(service, albumId, original, `IMG_${i}.CR3`);
+  for (const [i, path] of originals.entries()) {
+    await addOriginal(service, albumId, path, `IMG_${i}${extname(path) || '.CR3'}`);
+  }
   database.close();
   return albumId;
 }

@@ -46,7 +46,7 @@ async function withPhotos(count: number, measure: (window: Window) => Promise<Ro
   }
 }
 
-async function takePicture(picture: Buffer, grey: number, path: string) {
+export async function takePicture(picture: Buffer, grey: number, path: string) {
   const background = { r: grey, g: grey, b: grey };
   const corner = { create: { width: 800, height: 800, channels: 3 as const, background } };
   await sharp(picture)
@@ -55,27 +55,28 @@ async function takePicture(picture: Buffer, grey: number, path: string) {
     .toFile(path);
 }
 
-/** From the click on a photo of the strip to the end of the first paint that shows it. */
-async function switchPhotos({ evaluate }: Window): Promise<Row[]> {
-  await evaluate(`{
+/** From the act to the end of the first paint that shows the picture with that grey. */
+export function timeToPaint({ evaluate }: Window, grey: number, act: string): Promise<number> {
+  return evaluate<number>(`new Promise((resolve, reject) => {
     const context = CanvasRenderingContext2D.prototype;
-    const { putImageData } = context;
+    window.putImageData ??= context.putImageData;
     context.putImageData = function (...args) {
-      putImageData.apply(this, args);
+      window.putImageData.apply(this, args);
       const at = performance.now();
-      if (this.canvas.closest('[aria-label="效果图"]')) window.painted?.(this, at);
+      if (!this.canvas.closest('[aria-label="效果图"]')) return;
+      const [shown] = this.getImageData(10, 10, 1, 1).data;
+      if (Math.abs(shown - ${grey}) < 8) resolve(at - start);
     };
-  }`);
+    setTimeout(() => reject(new Error('The photo was not painted')), 120_000);
+    const start = performance.now();
+    ${act}
+  })`);
+}
+
+/** Clicks on photos of the strip. */
+async function switchPhotos(window: Window): Promise<Row[]> {
   const open = (index: number) =>
-    evaluate<number>(`new Promise((resolve, reject) => {
-      const start = performance.now();
-      window.painted = (context, at) => {
-        const [grey] = context.getImageData(10, 10, 1, 1).data;
-        if (Math.abs(grey - ${greyOf(index)}) < 8) resolve(at - start);
-      };
-      setTimeout(() => reject(new Error('The photo was not painted')), 20_000);
-      document.querySelectorAll('[role=option]')[${index}].click();
-    })`);
+    timeToPaint(window, greyOf(index), `document.querySelectorAll('[role=option]')[${index}].click();`);
 
   const fresh: number[] = [];
   for (let index = 1; index < PICTURES; index++) {

@@ -5,6 +5,7 @@ import { beauty } from './beauty';
 import { canvas } from './canvas';
 import { culling } from './culling';
 import { decode } from './decode';
+import { delivery } from './delivery';
 import { drag } from './drag';
 import { exportBatch } from './export';
 import { filmStrip } from './film-strip';
@@ -41,6 +42,7 @@ const benchmarks: Benchmark[] = [
   people,
   exportBatch,
   album,
+  delivery,
   albumLooks,
 ];
 

@@ -6,7 +6,7 @@ import { root } from './setup.mjs';
 
 const LICENSE_FILE = /^(licen[cs]e|copying|notice|thirdparty|third-party)/i;
 
-/** What the image engine is linked with. Debian keeps the full texts under the package's name. */
+/** Beside the image engine, and within the program that begins an AppImage. Debian keeps the full texts. */
 const NATIVE = [
   ['LibRaw', 'LGPL-2.1 or CDDL-1.0', 'https://www.libraw.org', 'libraw20'],
   ['Lensfun', 'LGPL-3.0', 'https://lensfun.github.io', 'liblensfun1'],
@@ -14,6 +14,15 @@ const NATIVE = [
   ['libheif', 'LGPL-3.0', 'https://github.com/strukturag/libheif', 'libheif1'],
   ['libde265', 'LGPL-3.0', 'https://github.com/strukturag/libde265', 'libde265-0'],
   ['Little CMS', 'MIT', 'https://www.littlecms.com', 'liblcms2-2'],
+  ['GLib', 'LGPL-2.1', 'https://www.gtk.org', 'libglib2.0-0'],
+  ['PCRE2', 'BSD-3-Clause', 'https://www.pcre.org', 'libpcre2-8-0'],
+  ['libjpeg-turbo', 'IJG and BSD-3-Clause', 'https://libjpeg-turbo.org', 'libjpeg62-turbo'],
+  ['GNU OpenMP', 'GPL-3.0 with GCC Runtime Library Exception', 'https://gcc.gnu.org', 'libgomp1'],
+  ['zlib', 'Zlib', 'https://zlib.net', 'zlib1g'],
+  ['libfuse', 'LGPL-2.1', 'https://github.com/libfuse/libfuse', 'libfuse3-dev'],
+  ['squashfuse', 'BSD-2-Clause', 'https://github.com/vasi/squashfuse', 'libsquashfuse-dev'],
+  ['Zstandard', 'BSD-3-Clause', 'https://facebook.github.io/zstd', 'libzstd-dev'],
+  ['XZ Utils', 'public domain', 'https://tukaani.org/xz', 'liblzma-dev'],
 ];
 
 function nativeComponents() {
@@ -35,9 +44,23 @@ function npmPackages() {
       return {
         title: `${path.split('node_modules/').at(-1)} ${version} (${license ?? 'see below'})`,
         home: homepage ?? repository?.url ?? repository ?? '',
-        text: texts.join('\n') || licenseText(license),
+        text: texts.join('\n') || licensesWithin(folder) || licenseText(license),
       };
     });
+}
+
+/** A package of compiled libraries lists theirs. */
+function licensesWithin(folder) {
+  const file = join(folder, 'README.md');
+  const text = existsSync(file) ? readFileSync(file, 'utf8') : '';
+  return /^## Licensing\n(.*?\|.*?)(?=^#|(?![^]))/ms.exec(text)?.[1] ?? '';
+}
+
+/** Only a checkout that packages are made in has one. */
+function portableNode() {
+  const file = join(root, 'resources/node/LICENSE');
+  if (!existsSync(file)) return [];
+  return [{ title: 'Node.js (MIT)', home: 'https://nodejs.org', text: readFileSync(file, 'utf8') }];
 }
 
 /** For those that name their licence without its text. */
@@ -78,12 +101,12 @@ writeFileSync(
 
 Orvane Tavio 随附以下开源组件，其版权归各自作者所有。
 
-## 图像引擎
+## 图像引擎与系统组件
 
 ${sections(nativeComponents()).join('\n')}
 ## 程序组件
 
-${sections(npmPackages()).join('\n')}
+${sections([...portableNode(), ...npmPackages()]).join('\n')}
 ## AI 模型
 
 ${sections(models()).join('\n')}`,

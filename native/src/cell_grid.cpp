@@ -1,12 +1,13 @@
 #include "cell_grid.h"
 
 #include <cmath>
+#include <iterator>
 #include <vector>
 
 namespace pellux {
 
-CellGrid::CellGrid(int width, int height, const Placement& placement, double largestCell)
-    : cell(std::max(1, int(std::ceil(largestCell - 1e-6)))) {
+CellGrid::CellGrid(int width, int height, const Placement& placement, double scale)
+    : cell(std::clamp(int(std::ceil(largestCell * scale - 1e-6)), 1, largestCell)) {
   const AffineMap& map = placement.toFrame;
   const auto offset = [&](double start, double pixel) {
     const long place = pixel > 0 ? std::lround(start / pixel) : 0;
@@ -16,6 +17,38 @@ CellGrid::CellGrid(int width, int height, const Placement& placement, double lar
   offsetY = offset(map.f, map.d);
   columns = (width + offsetX + cell - 1) / cell;
   rows = (height + offsetY + cell - 1) / cell;
+}
+
+namespace {
+
+/** With the number of pixels known beforehand, the loop runs on vectors. */
+template <int pixels>
+void addUp(const float* from, int cells, float share, float* into) {
+#pragma GCC ivdep
+  for (int i = 0; i < cells; i++) {
+    float sum = 0;
+    for (int pixel = 0; pixel < pixels; pixel++) sum += from[pixels * i + pixel];
+    into[i] = sum * share;
+  }
+}
+
+}  // namespace
+
+void CellGrid::average(const float* sums, int width, int rowsSummed, float* means) const {
+  const auto one = [&](int column) {
+    const auto [left, right] = span(column, offsetX, width);
+    float sum = 0;
+    for (int x = left; x < right; x++) sum += sums[x];
+    means[column] = sum / float((right - left) * rowsSummed);
+  };
+  const int first = offsetX > 0 ? 1 : 0, end = std::max(first, (width + offsetX) / cell);
+  const float* const from = sums + first * cell - offsetX;
+  const float share = 1 / float(cell * rowsSummed);
+  constexpr decltype(&addUp<1>) bySize[] = {addUp<1>, addUp<2>, addUp<3>, addUp<4>};
+  static_assert(std::size(bySize) == largestCell);
+  if (first < end) bySize[cell - 1](from, end - first, share, means + first);
+  for (int column = 0; column < std::min(first, columns); column++) one(column);
+  for (int column = end; column < columns; column++) one(column);
 }
 
 void CellGrid::blur(const CellPlane& plane, int row, const Box& box, float* into, bool squares) const {

@@ -16,17 +16,20 @@ struct CellPlane {
  * buffer: a tile then has the same cells as the whole picture.
  */
 struct CellGrid {
+  static constexpr int largestCell = 4;
   /** Pixels along a cell's edge, and where the first cell begins before the buffer's own first pixel. */
   int cell, offsetX, offsetY, columns, rows;
 
-  CellGrid(int width, int height, const Placement&, double largestCell);
+  /** `scale` is 1 in a buffer in which the cells are as large as they get. */
+  CellGrid(int width, int height, const Placement&, double scale);
 
   /** The pixels of a column or row of cells that lie in the buffer. */
   struct Span {
     int start, end;
   };
-  Span across(int column, int width) const { return span(column, offsetX, width); }
   Span down(int row, int height) const { return span(row, offsetY, height); }
+  /** The mean in each cell of a row, from sums over so many rows of pixels. */
+  void average(const float* sums, int width, int rowsSummed, float* means) const;
 
   /** Work on each row of cells by itself. */
   template <class Work>

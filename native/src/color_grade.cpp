@@ -103,7 +103,7 @@ struct SharedWork {
  * square, so that little of the work is on their margins.
  */
 Area firstArea(int width, int height, int margin) {
-  const double pixels = limited(double(width) * height / 32, 4096., 65536.);
+  const double pixels = limited(double(width) * height / 32, 4096., 131072.);
   if (margin == 0) return {0, 0, width, std::max(1, int(pixels / width))};
   const int across = std::min(width, Strip::capacity);
   return {0, 0, across, std::max(2 * margin, int(pixels / across))};

@@ -30,6 +30,7 @@ struct PhotoPlane {
     const float lastColumn = float(width - 1), lastRow = float(height - 1);
     const int rowLength = step * width;
     const float* const cells = values;
+    if (down == 0 && readAlong(u, across, limited(v, 0, lastRow), count, into)) return;
     if (down == 0 && across == 1 && u == std::floor(u) && u >= 0 && u + float(count - 1) <= lastColumn) {
       // As fine as the buffer: nothing lies between two columns.
       const float cellY = limited(v, 0, lastRow);
@@ -55,6 +56,33 @@ struct PhotoPlane {
       const float lower = cells[cell + next] + (cells[cell + next + right] - cells[cell + next]) * s;
       into[i] = upper + (lower - upper) * t;
     }
+  }
+
+ private:
+  /** The same where the buffer's rows are those of the cells: these are then read once. False for too many of them. */
+  bool readAlong(float u, float across, float cellY, int count, float* into) const {
+    constexpr int most = 512;
+    const float lastColumn = float(width - 1), end = u + float(count - 1) * across;
+    const int first = int(limited(smaller(u, end), 0, lastColumn));
+    const int cells = int(limited(larger(u, end), 0, lastColumn)) - first + 1;
+    if (cells > most) return false;
+
+    const int top = int(cellY);
+    const float t = cellY - float(top);
+    const float* const upper = values + step * (size_t(top) * width + first);
+    const float* const lower = top + 1 < height ? upper + size_t(step) * width : upper;
+    float row[most + 1];
+    for (int i = 0; i < cells; i++) row[i] = upper[step * i] + (lower[step * i] - upper[step * i]) * t;
+    // Between the last cell and the next one, if there is any.
+    const int next = first + cells < width ? step * cells : step * (cells - 1);
+    row[cells] = upper[next] + (lower[next] - upper[next]) * t;
+#pragma GCC ivdep
+    for (int i = 0; i < count; i++) {
+      const float cellX = limited(u + float(i) * across, 0, lastColumn) - float(first);
+      const int left = int(cellX);
+      into[i] = row[left] + (row[left + 1] - row[left]) * (cellX - float(left));
+    }
+    return true;
   }
 };
 

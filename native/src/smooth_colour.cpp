@@ -10,7 +10,7 @@ namespace pellux {
 namespace {
 
 /** In pixels of the file: half a block of a JPEG. */
-constexpr double radius = 4, largestCell = 4;
+constexpr double radius = 4;
 
 /** Where luma varies less than the root of this, its noise says nothing about colour. */
 constexpr float flat = 0.0008f;
@@ -26,7 +26,7 @@ SmoothColour::SmoothColour(const float* rgb, int width, int height, const Placem
     : rgb_(rgb),
       width_(width),
       height_(height),
-      grid_(width, height, placement, largestCell * std::min(1., fileScale(placement))),
+      grid_(width, height, placement, std::min(1., fileScale(placement))),
       around_(radius * std::min(1., fileScale(placement)) / grid_.cell),
       memory_(size_t(planes) * grid_.columns * grid_.rows) {
   float* values = memory_.data();
@@ -46,7 +46,9 @@ void SmoothColour::measure(int row) {
   std::vector<float> sums(size_t(6) * width_);
   float *luma = sums.data(), *square = luma + width_, *red = square + width_, *blue = red + width_,
         *lumaRed = blue + width_, *lumaBlue = lumaRed + width_;
-  for (int y = top; y < bottom; y++) {
+  // Most files keep colour for every second row alone.
+  const int step = grid_.cell > 2 ? 2 : 1, rows = (bottom - top + step - 1) / step;
+  for (int y = top; y < bottom; y += step) {
     const float* from = rgb_ + 3 * size_t(y) * width_;
 #pragma GCC ivdep
     for (int x = 0; x < width_; x++) {
@@ -60,15 +62,8 @@ void SmoothColour::measure(int row) {
     }
   }
   const CellPlane* const means[] = {&luma_, &square_, &red_, &blue_, &lumaRed_, &lumaBlue_};
-  for (int column = 0; column < grid_.columns; column++) {
-    const auto [left, right] = grid_.across(column, width_);
-    const float share = 1 / float((right - left) * (bottom - top));
-    for (int plane = 0; plane < 6; plane++) {
-      const float* const values = luma + size_t(plane) * width_;
-      float sum = 0;
-      for (int x = left; x < right; x++) sum += values[x];
-      means[plane]->row(row)[column] = sum * share;
-    }
+  for (int plane = 0; plane < 6; plane++) {
+    grid_.average(luma + size_t(plane) * width_, width_, rows, means[plane]->row(row));
   }
 }
 

@@ -12,7 +12,7 @@ namespace pellux {
 namespace {
 
 /** Radii in pixels of a large picture. Cells included, the farther one looks 31 pixels around. */
-constexpr double nearRadius = 4, farRadius = 12, largestCell = 4;
+constexpr double nearRadius = 4, farRadius = 12;
 
 /** Differences of luma that are larger than the root of this belong to an edge, and smaller ones to a surface. */
 constexpr float edge = 0.006f;
@@ -28,7 +28,7 @@ Surroundings::Surroundings(const float* rgb, int width, int height, const Placem
       height_(height),
       contrast_(contrast),
       texture_(texture),
-      grid_(width, height, placement, largestCell * detailScale(placement)),
+      grid_(width, height, placement, detailScale(placement)),
       near_(nearRadius * detailScale(placement) / grid_.cell),
       far_(farRadius * detailScale(placement) / grid_.cell),
       memory_(size_t(planes) * grid_.columns * grid_.rows) {
@@ -46,7 +46,6 @@ std::vector<Pass> Surroundings::passes() {
 
 void Surroundings::measure(int row) {
   const auto [top, bottom] = grid_.down(row, height_);
-  float* mean = mean_.row(row);
   std::vector<float> sums(width_);
   for (int y = top; y < bottom; y++) {
     const float* from = rgb_ + 3 * size_t(y) * width_;
@@ -54,12 +53,7 @@ void Surroundings::measure(int row) {
       sums[x] += luminance(from[3 * x], from[3 * x + 1], from[3 * x + 2]);
     }
   }
-  for (int column = 0; column < grid_.columns; column++) {
-    const auto [left, right] = grid_.across(column, width_);
-    float sum = 0;
-    for (int x = left; x < right; x++) sum += sums[x];
-    mean[column] = sum / float((right - left) * (bottom - top));
-  }
+  grid_.average(sums.data(), width_, bottom - top, mean_.row(row));
 }
 
 /** Within each window, the surface is the line through luma that comes closest to its mean and keeps edges. */

@@ -61,6 +61,7 @@ export function createGraph(prefix = '') {
     div: chain('Div'),
     min: chain('Min'),
     max: chain('Max'),
+    log: (value) => op('Log', [value]),
     clip: (value, low, high) => op('Clip', [value, low, high]),
     floats: (dims, values) => constant(FLOAT, dims, values),
     /** Sizes, axes and places. */

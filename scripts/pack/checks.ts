@@ -3,7 +3,7 @@ import { existsSync, readdirSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { faultOf, type ModelFile } from '../models/manifest.mjs';
 import { applicationFolder, packagedPrograms } from './layout';
-import { isOfSystem, linkageOf, nativeTarget } from './native-file';
+import { isOfSystem, linkageOf, linksOwnLibraries, nativeTarget } from './native-file';
 import type { Target } from './target';
 
 /** The private models may be left out: their owner alone has them. */
@@ -48,7 +48,11 @@ export function assertSelfContained(appRoot: string, target: Target) {
   const foreign = foreignFiles(files, target);
   if (foreign.length > 0)
     throw new Error(`Not built for ${target.platform}-${target.arch}:\n${listOf(foreign)}`);
-  if (target.platform !== 'linux') return;
+  if (target.platform !== 'linux') {
+    const bound = files.filter((file) => linksOwnLibraries(file, target.platform));
+    if (bound.length > 0) throw new Error(`Linked with libraries of this machine:\n${listOf(bound)}`);
+    return;
+  }
   const engine = join(applicationFolder(appRoot, target.platform), 'native/build/Release');
   const unknown = files.filter(
     (file) => dirname(file) === engine && !/\.node$/.test(file) && !KNOWN.test(basename(file)),

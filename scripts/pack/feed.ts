@@ -26,8 +26,8 @@ export function updateFeed(): string | null {
 }
 
 /** Describes the package in a file beside it. Both go into the feed's folder. */
-export function addFeedRelease(file: string, { platform, arch }: Target) {
-  if (!feedAddress()) return;
+export function addFeedRelease(file: string, { platform, arch }: Target): FeedRelease | null {
+  if (!feedAddress()) return null;
   const content = readFileSync(file);
   const release: FeedRelease = {
     version: PRODUCT.version,
@@ -36,4 +36,5 @@ export function addFeedRelease(file: string, { platform, arch }: Target) {
     sha256: createHash('sha256').update(content).digest('hex'),
   };
   writeFileSync(join(dirname(file), feedReleaseName(CHANNEL, platform, arch)), JSON.stringify(release));
+  return release;
 }

@@ -1,7 +1,7 @@
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { readManifest } from '../models/manifest.mjs';
-import { needSystemPackages } from '../setup.mjs';
+import { needSystemPackages, run as runProgram } from '../setup.mjs';
 import { assertNodeLoadsModules, assertPackagedSkyRuntime, assertReady, assertSelfContained } from './checks';
 import { packageFiles } from './contents';
 import type { PackageKind } from './kind';
@@ -9,14 +9,16 @@ import { appImage } from './linux/appimage';
 import { deb } from './linux/deb';
 import { packagedEngine } from './linux/engine';
 import { snap } from './linux/snap';
+import { macPackTargets } from './macos/disk-image';
 import { preparePortableNode } from './prepare-portable-node';
 import { stage } from './stage';
 import { packTargets, type Platform, type Target } from './target';
+import { nsis } from './windows/installer';
 
 const KINDS: Record<Platform, PackageKind[]> = {
   linux: [appImage, snap, deb],
-  win32: [],
-  darwin: [],
+  win32: [nsis],
+  darwin: macPackTargets(),
 };
 
 const log = (text: string) => console.log(`[pack] ${text}`);
@@ -31,7 +33,7 @@ export async function run(...words: string[]) {
 
 async function pack(target: Target, words: string[]) {
   const { platform, arch } = target;
-  const named = KINDS[platform].filter(({ name }) => words.includes(name));
+  const named = KINDS[platform].filter(({ name }) => words.some((word) => word.split(':')[0] === name));
   const kinds = words.includes('--dir') ? [] : named.length > 0 ? named : KINDS[platform];
   const files = await packageFiles(target);
   const lacking = await assertReady(files, target, readManifest());
@@ -43,6 +45,8 @@ async function pack(target: Target, words: string[]) {
     const { version, binary } = await preparePortableNode(target);
     log(`portable Node ${version} -> ${binary}`);
   }
+  // They name the Node and the system's libraries, which may have come only now.
+  runProgram(process.execPath, ['scripts/third-party-notices.mjs']);
   const folder = join('dist', `${platform}-${arch}`);
   const appRoot = join(folder, 'application');
   stage(files, target, appRoot, platform === 'linux' ? await packagedEngine() : undefined);

@@ -41,3 +41,17 @@ const isNewer = (a: string, b: string) => a.localeCompare(b, 'en', { numeric: tr
 /** What every Linux has that runs a C++ program; all else comes with the package. */
 export const isOfSystem = (library: string) =>
   /^(ld-linux.*|lib(c|m|dl|rt|pthread|resolv|stdc\+\+|gcc_s))\.so/.test(library);
+
+/** What a package manager has linked with its own libraries runs on no other machine. */
+export function linksOwnLibraries(program: string, platform: string): boolean {
+  if (platform !== process.platform) return false;
+  if (platform === 'linux') return !linkageOf(program).needed.every(isOfSystem);
+  if (platform !== 'darwin') return false;
+  try {
+    return /\/opt\/homebrew\/|\/usr\/local\/opt\//.test(
+      execFileSync('otool', ['-L', program], { encoding: 'utf8' }),
+    );
+  } catch {
+    return false;
+  }
+}

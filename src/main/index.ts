@@ -62,15 +62,6 @@ const thumbFolder = join(shell.folders.cache, 'thumbnails');
 
 const bridge = createBridgeRegistry();
 const { service, hosts, deviceId } = openAlbumService(shell, moduleFolder);
-const session = createHeldSession(service, bridge.push);
-const link = createLinkService({
-  service,
-  session,
-  push: bridge.push,
-  file: join(shell.folders.data, 'cloud-link.json'),
-  pictures: shell.folders.pictures,
-});
-shell.onExit(link.close);
 
 const installationResources = resolveInstallationResources(moduleFolder);
 const appImage = runningAppImage();
@@ -89,10 +80,21 @@ const updater = createUpdater({
   openExternal: shell.openExternal,
   install: (installer) => installUpdate(shell, appImage, installer),
 });
+// Comes after all other work at the end, since a slow disk may take all the time that there is.
 shell.onExit(async () => {
   const installer = updater.downloaded();
   if (appImage && installer) await replaceAppImage(appImage, installer);
 });
+
+const session = createHeldSession(service, bridge.push);
+const link = createLinkService({
+  service,
+  session,
+  push: bridge.push,
+  file: join(shell.folders.data, 'cloud-link.json'),
+  pictures: shell.folders.pictures,
+});
+shell.onExit(link.close);
 
 bridge.serve(appHandlers({ shell, version, installationResources }));
 bridge.serve(updater.handlers);

@@ -7,7 +7,7 @@ import { createFrameExchange, readParts, writeParts } from './editor/decode/fram
 import { FRAMES_FD, forkProgram } from './fork-program';
 import { lowerPriority } from './lower-priority';
 
-type Tasks = Record<string, (...args: never[]) => Promise<unknown>>;
+type Tasks = Record<string, (...args: never[]) => unknown>;
 
 interface TaskOptions {
   /** Whoever aborts no longer waits; what has begun has a moment to end by itself. */
@@ -33,7 +33,7 @@ export type RunTask<T extends Tasks> = <K extends keyof T & string>(
   task: K,
   args: Parameters<T[K]>,
   options?: TaskOptions,
-) => ReturnType<T[K]>;
+) => Promise<Awaited<ReturnType<T[K]>>>;
 
 interface WorkerOptions {
   /** So many tasks run at once, each on one thread: for many photos, that is faster than one on many threads. */
@@ -124,7 +124,7 @@ export function createWorkerProcess<T extends Tasks>(
     return result;
   }
 
-  function runHere({ name, args, signal, onReport = () => {} }: Task) {
+  async function runHere({ name, args, signal, onReport = () => {} }: Task) {
     const call: TaskCall = { signal, report: onReport };
     return tasks[name].call(call, ...(args as never[]));
   }

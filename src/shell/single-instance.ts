@@ -47,11 +47,21 @@ async function takeClaim(claim: string): Promise<boolean> {
     return true;
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
-    const taken = await stat(claim).catch(() => null);
-    // The clock may have been set back since.
-    if (taken && Math.abs(Date.now() - taken.mtimeMs) > 10_000) await rmdir(claim).catch(() => {});
-    return false;
   }
+  const turn = `${claim}.old`;
+  // One at a time: a second one would remove the claim that has come after.
+  if ((await isForgotten(claim)) && (await takeClaim(turn))) {
+    if (await isForgotten(claim)) await rmdir(claim).catch(() => {});
+    await rmdir(turn).catch(() => {});
+  }
+  return false;
+}
+
+/** By a start that was killed. */
+async function isForgotten(claim: string): Promise<boolean> {
+  const taken = await stat(claim).catch(() => null);
+  // The clock may have been set back since.
+  return taken !== null && Math.abs(Date.now() - taken.mtimeMs) > 10_000;
 }
 
 /** In a folder that no other user can write to: the name could be taken there, and nothing would start. */

@@ -49,6 +49,10 @@ test('two photographers retouch one album, and never the same photo', async () =
   await expect.poll(claims).toEqual([names[1]]);
 
   const second = await startRetouching(laptop, PHOTOS - 1);
+  await second.page.getByRole('tab', { name: '协作与流程' }).click();
+  await second.page.getByText('1 张照片正被其他机器修').waitFor();
+  await second.page.getByText('当前有 2 台机器绑定本相册（可能重复修同一张）').waitFor();
+  await second.page.getByRole('button', { name: '开始精修' }).click();
   await second.photo(names[1]).click();
   await second.bar.getByText(`「${names[1]}」已被`).waitFor();
   await second.page.keyboard.press('Control+Enter');
@@ -70,7 +74,13 @@ test('two photographers retouch one album, and never the same photo', async () =
   await second.bar.getByText(`第 1 / ${PHOTOS - 3} 张`).waitFor();
   expect(await finished()).toEqual([names[0], names[2], names[1]]);
 
+  await second.page.getByRole('button', { name: '云空间联动' }).click();
+  const link = second.page.getByRole('dialog', { name: '云空间联动' });
+  await link.getByText(`回传${names[1]}成功`).waitFor();
+  await link.getByRole('button', { name: '解除绑定' }).click();
+  await second.page.getByRole('alertdialog').getByRole('button', { name: '解除绑定' }).click();
+  await link.getByText('选择已开启「人工修图」的相册并绑定').waitFor();
+  await expect.poll(claims).toEqual([]);
   await second.quit();
-  expect(await claims()).toEqual([]);
   for (const { dataDir } of [studio, laptop]) await removeDataDir(dataDir);
 });

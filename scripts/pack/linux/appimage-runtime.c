@@ -56,12 +56,24 @@ static bool run_quietly(const char *program, const char *option, const char *pat
   return child > 0 && waitpid(child, &status, 0) == child && status == 0;
 }
 
-/* Waits for the application, then for whatever still reads its files. The loop that serves them ends with the mount. */
+static bool unmount(bool at_once) {
+  return umount2(place, at_once ? MNT_DETACH : 0) == 0 || run_quietly("fusermount3", at_once ? "-uz" : "-u", place);
+}
+
+/*
+ * Waits for the application, then for what still reads its files, such as a helper that ends after it. The loop that
+ * serves them ends with the mount.
+ */
 static void *unmount_at_end(void *application) {
   char byte;
   while (read(*(int *)application, &byte, 1) < 0 && errno == EINTR);
-  while (umount2(place, 0) != 0 && !run_quietly("fusermount3", "-u", place)) usleep(100000);
-  return NULL;
+  for (int tries = 0; tries < 100; tries++) {
+    if (unmount(false)) return NULL;
+    usleep(200000);
+  }
+  unmount(true);
+  rmdir(place);
+  _exit(0);
 }
 
 static void serve(int ready, int application) {
@@ -204,10 +216,11 @@ static bool unpack_image(void) {
   mkdir(folder, 0700);
   snprintf(version, sizeof version, "%lx-%lx", (long)status.st_mtime, (long)status.st_size);
   snprintf(place, sizeof place, "%s/%s", folder, version);
+  /* Not only now that it unpacks: an update starts while the old version still ends. */
+  remove_others(folder, version);
   if (lock_folder(place, LOCK_SH)) return true;
 
   fprintf(stderr, NAME ": the image can't be mounted here; unpacking it once\n");
-  remove_others(folder, version);
   snprintf(unfinished, sizeof unfinished, "%s-%d", place, getpid());
   if (mkdir(unfinished, 0755) != 0 || !lock_folder(unfinished, LOCK_SH)) return false;
   bool is_ready = unpack_to(unfinished) && rename(unfinished, place) == 0;

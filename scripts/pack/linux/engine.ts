@@ -1,11 +1,21 @@
 import { execFileSync } from 'node:child_process';
-import { copyFileSync, cpSync, existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { buildAddon, needSystemPackages, root, run, step } from '../../setup.mjs';
 import type { PackagedEngine } from './engine-libraries';
 
-/** Of Debian, whose libraries know newer cameras than those that packages must run beside. */
-const RELEASE = 'trixie';
+/** Debian's names of its releases: this machine's own one, and one whose library knows today's cameras. */
+const OWN_RELEASE = /VERSION_CODENAME=(\w+)/.exec(readFileSync('/etc/os-release', 'utf8'))?.[1] ?? '';
+const NEWER_RELEASE = 'trixie';
 
 const folder = join(root, '.cache/engine');
 const libraries = join(folder, 'libraries');
@@ -21,7 +31,7 @@ const TOOLS: [name: string, file: string][] = [
   ['libde265-dev', '/usr/include/libde265/de265.h'],
 ];
 
-/** Phones write HEVC. An encoder would also bring its own licence, and the browser reads AVIF by itself. */
+/** Phones write HEVC. An encoder would also bring its own licence, and AVIF is the image codec's work. */
 const HEIF_OPTIONS = [
   ...[
     'X265',
@@ -29,6 +39,7 @@ const HEIF_OPTIONS = [
     'OpenH264_DECODER',
     'AOM_DECODER',
     'AOM_ENCODER',
+    'DAV1D',
     'LIBSHARPYUV',
     'EXAMPLES',
     'GDK_PIXBUF',
@@ -65,11 +76,11 @@ export async function packagedEngine(): Promise<PackagedEngine> {
 function buildLibraries() {
   rmSync(folder, { recursive: true, force: true });
   mkdirSync(folder, { recursive: true });
-  const raw = fetchSource('libraw');
+  const raw = fetchSource('libraw', NEWER_RELEASE);
   const jobs = '-j4';
   const options = `--prefix='${libraries}' --disable-static --disable-examples`;
   inFolder(raw, `autoreconf -fi && ./configure ${options} && make ${jobs} install-strip`);
-  const heif = fetchSource('libheif');
+  const heif = fetchSource('libheif', OWN_RELEASE);
   run('cmake', ['-S', heif, '-B', `${heif}/build`, ...HEIF_OPTIONS], { quiet: true });
   run('cmake', ['--build', `${heif}/build`, jobs, '--target', 'install/strip'], { quiet: true });
 }
@@ -78,14 +89,13 @@ const inFolder = (place: string, command: string) =>
   run('sh', ['-c', `cd "$1" && ${command}`, 'sh', place], { quiet: true });
 
 /** Leaves the machine's own lists of packages alone. */
-function fetchSource(name: string): string {
+function fetchSource(name: string, release: string): string {
   const place = join(folder, name);
-  const lists = join(folder, 'lists');
+  const lists = join(folder, `lists-${release}`);
   mkdirSync(join(lists, 'partial'), { recursive: true });
   mkdirSync(place);
-  const sources = join(folder, 'sources.list');
-  const key = '/usr/share/keyrings/debian-archive-keyring.gpg';
-  writeFileSync(sources, `deb-src [signed-by=${key}] ${debianArchive()} ${RELEASE} main\n`);
+  const sources = join(folder, `${release}.list`);
+  writeFileSync(sources, sourcesOf(release));
   const settings = [
     `Dir::Etc::sourcelist=${sources}`,
     'Dir::Etc::sourceparts=/dev/null',
@@ -99,15 +109,17 @@ function fetchSource(name: string): string {
   return join(place, readdirSync(place, { withFileTypes: true }).find((entry) => entry.isDirectory())!.name);
 }
 
-/** Where this machine gets its packages from. */
-function debianArchive(): string {
-  const places = execFileSync('apt-get', ['indextargets', '--format', '$(REPO_URI)', 'Label: Debian'], {
-    encoding: 'utf8',
-  });
-  const [place] = places.split('\n');
-  if (!place)
+/** From where this machine gets its packages and their security updates. */
+function sourcesOf(release: string): string {
+  const wanted = ['--format', '$(REPO_URI) $(RELEASE)', 'Origin: Debian', 'Created-By: Packages'];
+  const places = execFileSync('apt-get', ['indextargets', ...wanted], { encoding: 'utf8' }).trim();
+  if (!places || !OWN_RELEASE)
     throw new Error(
       "The engine's libraries are built from Debian's sources, which this machine can't reach.",
     );
-  return place;
+  const key = '/usr/share/keyrings/debian-archive-keyring.gpg';
+  return places
+    .split('\n')
+    .map((place) => `deb-src [signed-by=${key}] ${place.replace(OWN_RELEASE, release)} main\n`)
+    .join('');
 }

@@ -2,6 +2,7 @@ import { format } from 'node:util';
 import { classifyAiError } from '#shared/ai-runtime';
 import type { Failure } from '#shared/error-message';
 import { getOnnxRuntimeLoadError, loadOnnxRuntime } from '../editor/onnx-runtime-loader';
+import { measureBackdrop, measureBorder } from '../editor/backdrop';
 import { buildSkinAlphaFromPerson } from '../editor/findings/skin-grid';
 import { classifyFaceGroupsRgb } from '../editor/genderage-face-attr';
 import { computePartsOfGroup } from '../editor/hair-matting-engine';
@@ -32,4 +33,6 @@ export const modelTasks = {
   findSkinRetouch,
   encodeMobileSam,
   decodeMobileSam,
+  measureBackdrop,
+  measureBorder,
 };

@@ -48,7 +48,8 @@ export const runModel = <Name extends string>(
   });
 
 /** Fails where `runModel` would, before there is a picture for it. */
-export const loadModel = (path: string): Promise<void> => withModel(path, undefined, async () => {});
+export const loadModel = (path: string, options?: ModelOptions): Promise<void> =>
+  withModel(path, options, async () => {});
 
 async function withModel<T>(
   path: string,

@@ -23,6 +23,7 @@ const SYNC_EVERY_MS = 30_000;
 /** The screen that asked for a pass is locked meanwhile; of a longer one, the transfers tell. */
 const POLL_ANSWER_MS = 8000;
 const LEAVE_TIMEOUT_MS = 1000;
+const TELL_SENT_EVERY_MS = 1000;
 
 const NOT_BOUND: AuthResult<never> = { ok: false, message: '尚未绑定相册' };
 
@@ -91,6 +92,18 @@ export function createLinkService({ service, session, push, file, pictures }: Li
     work = new AbortController();
   }
 
+  /** Together: each time costs the page a look at its whole list. */
+  const sent = new Map<number, string[]>();
+  function tellSent(albumId: number, fileName: string) {
+    const waiting = sent.get(albumId);
+    if (waiting) return void waiting.push(fileName);
+    sent.set(albumId, [fileName]);
+    setTimeout(() => {
+      push('cloudLink:uploaded', { albumId, fileNames: sent.get(albumId)! });
+      sent.delete(albumId);
+    }, TELL_SENT_EVERY_MS).unref();
+  }
+
   const uploads = createUploads({
     service,
     session,
@@ -98,7 +111,7 @@ export function createLinkService({ service, session, push, file, pictures }: Li
     jobs: stored.uploads,
     save,
     onSent(albumId, fileName) {
-      push('cloudLink:uploaded', { albumId, fileNames: [fileName] });
+      tellSent(albumId, fileName);
       const names = news.uploadedFileNames;
       if (link()?.binding.albumId !== albumId || names.includes(fileName)) return;
       // The page adds it by itself.

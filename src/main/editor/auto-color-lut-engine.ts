@@ -55,6 +55,10 @@ export const resizeToNchw = (rgb: Float32Array, width: number, height: number, e
 /** The model is small: on a busy machine, its threads would wait for each other longer than one of them works. */
 const ONE_THREAD = { intraOpNumThreads: 1 };
 
+/** A new process for models takes longer than all that comes before its work. If it fails, the work itself tells. */
+export const startPredictor = (modelPath: string) =>
+  void runModelAtOnce('loadModel', [modelPath, ONE_THREAD]).catch(() => {});
+
 export async function predictFusionWeights(
   modelPath: string,
   { inputName, outputName, inputEdge, nBasis3d, nBasis1d, sepLut }: AutoColorLutMeta,
@@ -73,12 +77,12 @@ export async function predictFusionWeights(
 
 /**
  * The photo's whole transform as one table, in the form of a style look: encoded colours within 0..1, the red index
- * running fastest.
+ * running fastest. `balanced` is what its curves alone do, which are the white balance.
  */
 export function fuseAutoColorTable(
   { meta: { dim3d: size, dim1d }, basis3d, basis1d }: AutoColorLutAssets,
   { w3d, w1d }: FusionWeights,
-): Float32Array {
+): { table: Float32Array; balanced: Float32Array } {
   const nodes = size ** 3;
   const colours = mixBases(basis3d, w3d);
   const curves = w1d && basis1d && mixBases(basis1d, w1d);
@@ -86,33 +90,44 @@ export function fuseAutoColorTable(
   const places = [0, 1, 2].map((channel) =>
     Array.from({ length: size }, (_, i) => {
       const x = i / (size - 1);
-      const y = curves ? valueAt(curves, channel * dim1d, dim1d, x) : x;
-      const place = clamp(y, 0, 1) * (size - 1);
+      const value = clamp(curves ? valueAt(curves, channel * dim1d, dim1d, x) : x, 0, 1);
+      const place = value * (size - 1);
       const node = Math.min(Math.floor(place), size - 2);
-      return { node, rest: place - node };
+      return { value, node, rest: place - node };
     }),
   );
   const table = new Float32Array(3 * nodes);
+  const balanced = new Float32Array(3 * nodes);
   let at = 0;
   for (const blue of places[2]) {
     for (const green of places[1]) {
       for (const red of places[0]) {
         const node = red.node + size * (green.node + size * blue.node);
+        balanced[at] = red.value;
+        balanced[at + 1] = green.value;
+        balanced[at + 2] = blue.value;
         for (let channel = 0; channel < 3; channel++, at++) {
-          const first = channel * nodes + node;
-          const alongRed = (from: number) => colours[from] + (colours[from + 1] - colours[from]) * red.rest;
-          const alongGreen = (from: number) => {
-            const start = alongRed(from);
-            return start + (alongRed(from + size) - start) * green.rest;
-          };
-          const start = alongGreen(first);
-          table[at] = clamp(start + (alongGreen(first + size * size) - start) * blue.rest, 0, 1);
+          const near = channel * nodes + node;
+          const far = near + size * size;
+          const start = between(
+            between(colours[near], colours[near + 1], red.rest),
+            between(colours[near + size], colours[near + size + 1], red.rest),
+            green.rest,
+          );
+          const end = between(
+            between(colours[far], colours[far + 1], red.rest),
+            between(colours[far + size], colours[far + size + 1], red.rest),
+            green.rest,
+          );
+          table[at] = clamp(between(start, end, blue.rest), 0, 1);
         }
       }
     }
   }
-  return table;
+  return { table, balanced };
 }
+
+const between = (from: number, to: number, share: number) => from + (to - from) * share;
 
 function mixBases(bases: Float32Array, weights: readonly number[]): Float32Array {
   const length = bases.length / weights.length;
@@ -127,6 +142,5 @@ function mixBases(bases: Float32Array, weights: readonly number[]): Float32Array
 function valueAt(values: Float32Array, start: number, count: number, x: number): number {
   const place = x * (count - 1);
   const node = Math.min(Math.floor(place), count - 2);
-  const from = values[start + node];
-  return from + (values[start + node + 1] - from) * (place - node);
+  return between(values[start + node], values[start + node + 1], place - node);
 }

@@ -66,6 +66,33 @@ export function protectNearNeutralChroma(
   return protectedPixels;
 }
 
+/**
+ * Skin must not burn. It may become as colourful as skin is in daylight, which a pale or hazy photo needs, and stay as
+ * colourful as the light's colour has left it; what the table adds beyond that is taken back.
+ */
+export function keepSkinCalm(balanced: Float32Array, lut: Float32Array): Float32Array {
+  const calm = Float32Array.from(lut);
+  for (let i = 0; i < lut.length; i += 3) {
+    const share = skinShare(balanced[i], balanced[i + 1], balanced[i + 2]);
+    if (share === 0) continue;
+    const from = chromaOf(balanced, i);
+    const to = chromaOf(lut, i);
+    const allowed = Math.max((from.chroma / from.luma) * to.luma, 0.15 * to.luma + 0.1);
+    if (to.chroma <= allowed) continue;
+    const scale = 1 + share * (allowed / to.chroma - 1);
+    for (let channel = i; channel < i + 3; channel++)
+      calm[channel] = to.luma + (lut[channel] - to.luma) * scale;
+  }
+  return calm;
+}
+
+/** By hue; colours as strong as an orange dress are none. */
+function skinShare(r: number, g: number, b: number): number {
+  if (r <= g || g <= b) return 0;
+  const hue = (60 * (g - b)) / (r - b);
+  return ramp(0, 10, hue) * (1 - ramp(38, 50, hue)) * (1 - ramp(0.65, 0.85, 1 - b / r));
+}
+
 function chromaOf(rgb: Float32Array, at: number) {
   const luma = 0.299 * rgb[at] + 0.587 * rgb[at + 1] + 0.114 * rgb[at + 2];
   return { luma, chroma: Math.hypot(rgb[at + 2] - luma, rgb[at] - luma) };

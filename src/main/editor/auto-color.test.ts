@@ -3,6 +3,7 @@ import type { DominantColorResult } from '#shared/auto-color-types';
 import { applyAutoColor, autoColorFiles, predictAutoColor, runAutoColorOnRgb } from './auto-color';
 import { loadAutoColorLutAssets, predictFusionWeights, resizeToNchw } from './auto-color-lut-engine';
 import {
+  keepSkinCalm,
   mixLutBasePixels,
   protectNearNeutralChroma,
   resolveAutoColorAestheticScale,
@@ -115,6 +116,16 @@ test('bright greys take on no colour, but lose the cast that they had', () => {
   );
   const leaf = protect([0.1, 0.55, 0.2], [0.05, 0.7, 0.15]);
   expect(leaf[1]).toBeCloseTo(0.7, 4);
+});
+
+test('skin becomes no more colourful than skin is, and a pale face gets its colour back', () => {
+  const skin = [0.76, 0.59, 0.51];
+  const calm = (from: number[], to: number[]) => keepSkinCalm(Float32Array.from(from), Float32Array.from(to));
+  const burnt = calm(skin, [0.85, 0.55, 0.4]);
+  expect(burnt[0] - burnt[2]).toBeLessThan(0.32);
+  expect(Array.from(calm([0.66, 0.58, 0.54], skin))).toEqual(Array.from(Float32Array.from(skin)));
+  const dress = [1, 0.5, 0.05];
+  expect(Array.from(calm([0.9, 0.45, 0.06], dress))).toEqual(Array.from(Float32Array.from(dress)));
 });
 
 describe('the dominant colour', () => {

@@ -13,9 +13,11 @@ import {
   fuseAutoColorTable,
   loadAutoColorLutAssets,
   predictFusionWeights,
+  startPredictor,
   type AutoColorLutAssets,
 } from './auto-color-lut-engine';
 import {
+  keepSkinCalm,
   mixLutBasePixels,
   protectNearNeutralChroma,
   resolveAutoColorAestheticScale,
@@ -65,6 +67,7 @@ export async function predictAutoColor(
 ): Promise<AutoColor> {
   const { width, height } = photo;
   const samples = 'rgb' in photo ? photo.rgb : photo.samples;
+  startPredictor(model);
   const assets = await assetsIn(folder);
   const { inputEdge: edge, dim3d: tableSize } = assets.meta;
   const small = await shrinkPicture(samples, width, height, edge, edge);
@@ -73,12 +76,14 @@ export async function predictAutoColor(
   // Each of these looks at one pixel alone: what they do to the table's colours, the table does to the photo's.
   const plain = plainTable(tableSize);
   const lutMixAlpha = resolveAutoColorLutMixAlpha(conditions);
-  const corrected = protectNearNeutralChroma(plain, fuseAutoColorTable(assets, weights));
+  const { table: fused, balanced } = fuseAutoColorTable(assets, weights);
+  const corrected = protectNearNeutralChroma(plain, keepSkinCalm(balanced, fused));
   const table = mixLutBasePixels(plain, corrected, lutMixAlpha);
 
-  const base = await applyAutoColor({ table, tableSize }, { rgb: small, width: edge, height: edge });
-  const seen = shrinkFrame(base, edge, edge, DECISION_EDGE, DECISION_EDGE);
-  const decision = detectDominantColorBoost(seen, DECISION_EDGE, DECISION_EDGE);
+  const side = DECISION_EDGE;
+  const glance = { rgb: shrinkFrame(small, edge, edge, side, side), width: side, height: side };
+  const seen = await applyAutoColor({ table, tableSize }, glance);
+  const decision = detectDominantColorBoost(seen, side, side);
   const scale = resolveAutoColorAestheticScale(lutMixAlpha, conditions);
   return { table, tableSize, lutMixAlpha, decision: scaleDominantColorDecision(decision, scale) };
 }

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { BodyPoseGeom } from '#shared/body-pose';
+import { clamp } from '#shared/clamp';
 import { BODY_SLIM_DEFAULTS, type BodySlimProcessParams } from '#shared/process-params';
 import type { Point } from '#shared/rect';
 import { applyBodySlim, bodyFields } from './body-slim';
@@ -94,7 +95,27 @@ function standing(turn: Turn, joints = JOINTS): BodyPoseGeom {
     keypoints.set([x, y, 1], 3 * Number(joint));
   }
   const lines = { shoulderY: 0.25, hipY: 0.5, kneeY: 0.68, ankleY: 0.86 };
-  return { ...lines, keypoints, maskData: new Float32Array(4).fill(1), maskWidth: 2, maskHeight: 2 };
+  const [maskWidth, maskHeight] = turn === 'upright' ? [100, 200] : [200, 100];
+  const maskData = Float32Array.from({ length: maskWidth * maskHeight }, (_, cell) => {
+    const place = { x: ((cell % maskWidth) + 0.5) / maskWidth, y: (Math.floor(cell / maskWidth) + 0.5) / maskHeight }; // prettier-ignore
+    return isPerson(upright(place, turn), joints) ? 1 : 0;
+  });
+  return { ...lines, keypoints, maskData, maskWidth, maskHeight };
+}
+
+const upright = ({ x, y }: Point, turn: Turn): Point =>
+  turn === 'upright' ? { x: x * ASPECT, y } : { x: (1 - y) * ASPECT, y: x };
+
+const BONES = [[11, 13], [13, 15], [12, 14], [14, 16], [23, 25], [25, 27], [24, 26], [26, 28]]; // prettier-ignore
+const LIMB = 0.016;
+
+function isPerson({ x, y }: Point, joints: typeof JOINTS): boolean {
+  if (y > 0.25 && y < 0.5 && Math.abs(x - 0.25) < 0.055) return true;
+  return BONES.some(([from, to]) => {
+    const [[ax, ay], [bx, by]] = [joints[from], joints[to]];
+    const part = clamp(((x - ax) * (bx - ax) + (y - ay) * (by - ay)) / ((bx - ax) ** 2 + (by - ay) ** 2), 0, 1); // prettier-ignore
+    return Math.hypot(ax + part * (bx - ax) - x, ay + part * (by - ay) - y) < LIMB;
+  });
 }
 
 /** Where what shows at a place was before, both as shares of the upright photo's height. */
@@ -102,8 +123,7 @@ function sourceOf(turn: Turn, sliders: Partial<BodySlimProcessParams>, joints = 
   const photo = turn === 'upright' ? { width: 500, height: 1000 } : { width: 1000, height: 500 };
   const warp = warpOf(bodyFields(standing(turn, joints), sliders, photo));
   return (x: number, y: number) => {
-    const from = warp(turned([x, y], turn));
-    return turn === 'upright' ? { x: from.x * ASPECT, y: from.y } : { x: (1 - from.y) * ASPECT, y: from.x };
+    return upright(warp(turned([x, y], turn)), turn);
   };
 }
 
@@ -122,6 +142,19 @@ describe.each<Turn>(['upright', 'on its side'])('a body in a photo that is %s', 
       [0.29, 0.75],
     ])
       expect(from(x, y).x).toBeCloseTo(x, 4);
+  });
+
+  test('keeps the width of an arm that reaches out of it', () => {
+    const arm: typeof JOINTS = { 13: [0.36, 0.36], 15: [0.385, 0.47] };
+    const from = sourceOf(turn, { bodySlim: 1 }, { ...JOINTS, ...arm });
+    for (const [x, y] of [
+      [0.35, 0.36],
+      [0.36, 0.4],
+      [0.37, 0.44],
+    ]) {
+      const width = from(x + LIMB, y).x - from(x - LIMB, y).x;
+      expect(width / (2 * LIMB)).toBeGreaterThan(0.85);
+    }
   });
 
   test('gets longer legs; its feet keep their height, and rows stay rows', () => {

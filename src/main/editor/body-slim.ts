@@ -1,6 +1,7 @@
 import { warpFrame, type WarpField } from '#pellux-native';
 import type { BodyPoseGeom } from '#shared/body-pose';
 import { clamp } from '#shared/clamp';
+import type { MattePlane } from '#shared/matte-types';
 import { planeValueAt } from '#shared/plane-value';
 import {
   extractBodySlimParams,
@@ -23,7 +24,12 @@ export function applyBodySlim(
   return fields.length > 0 ? warpFrame(rgb, width, height, fields, { atOnce: true }) : rgb;
 }
 
-const known = new WeakMap<BodyPoseGeom, { key: string; fields: readonly WarpField[] }>();
+interface Known {
+  body: Body;
+  key: string;
+  fields: readonly WarpField[];
+}
+const known = new WeakMap<BodyPoseGeom, Known>();
 
 /** How the sliders bend a photo with this person in it; the same fields again as long as nothing has moved. */
 export function bodyFields(
@@ -33,12 +39,12 @@ export function bodyFields(
 ): readonly WarpField[] {
   const sliders = extractBodySlimParams(params);
   const aspect = photo.width / photo.height;
-  const key = JSON.stringify([sliders, aspect.toFixed(2)]);
+  const key = JSON.stringify(sliders);
   const last = known.get(pose);
-  if (last?.key === key) return last.fields;
-  const fields =
-    pose.maskData.length === 0 || isBodySlimIdentity(sliders) ? [] : build(pose, sliders, aspect);
-  known.set(pose, { key, fields });
+  const body = last && isNear(last.body.aspect, aspect) ? last.body : seeBody(pose, aspect);
+  if (last?.body === body && last.key === key) return last.fields;
+  const fields = pose.maskData.length === 0 || isBodySlimIdentity(sliders) ? [] : build(pose, body, sliders);
+  known.set(pose, { body, key, fields });
   return fields;
 }
 
@@ -53,27 +59,36 @@ interface Part {
   within: Rect;
 }
 
-function build(pose: BodyPoseGeom, sliders: BodySlimProcessParams, aspect: number): WarpField[] {
-  const body = seeBody(pose, aspect);
+/** A photo's sizes are rounded to whole pixels. */
+const isNear = (a: number, b: number) => Math.abs(a - b) < 0.005;
+
+function build(pose: BodyPoseGeom, body: Body, sliders: BodySlimProcessParams): WarpField[] {
+  const { aspect } = body;
   const legs = sliders.longLeg > 0 ? legRemap(pose, body, aspect, Math.min(1, sliders.longLeg)) : null;
-  const torso = sliders.bodySlim > 0 ? slimTorso(pose, body, aspect, Math.min(1, sliders.bodySlim)) : null;
-  const limbs = slimLimbs(pose, body, aspect, sliders);
+  const torso = sliders.bodySlim > 0 ? slimTorso(pose, body, Math.min(1, sliders.bodySlim)) : null;
+  const limbs = body.limbs.flatMap((limb) => slimLimb(limb, Math.min(1, sliders[limb.slider])) ?? []);
   const parts = [...(torso ? [torso] : []), ...limbs];
   if (parts.length === 0) return legs ? [legs.field] : [];
 
   // From the new picture back: first the legs get their old length, then the torso its width, then the limbs theirs.
   const offsetAt = (place: Point): Point => {
     const from = legs ? legs.sourceOf(place) : place;
-    const wide = torso ? add(from, torso.offsetAt(from)) : from;
-    const source = limbs.reduce((sum, limb) => add(sum, limb.offsetAt(wide)), wide);
-    return { x: source.x - from.x, y: source.y - from.y };
+    const offset = torso && isWithin(torso, from) ? torso.offsetAt(from) : STILL;
+    const wide = offset === STILL ? from : add(from, offset);
+    let source = wide;
+    for (const limb of limbs) if (isWithin(limb, wide)) source = add(source, limb.offsetAt(wide));
+    return source === from ? STILL : { x: source.x - from.x, y: source.y - from.y };
   };
   const reach = legs?.longest ?? 0;
   const slimmed = field(offsetAt, around(parts, reach), body.height, aspect);
   return legs ? [legs.field, slimmed] : [slimmed];
 }
 
+const STILL: Point = { x: 0, y: 0 };
 const add = (a: Point, b: Point): Point => ({ x: a.x + b.x, y: a.y + b.y });
+
+const isWithin = ({ within: { x, y, width, height } }: Part, place: Point) =>
+  place.x >= x && place.y >= y && place.x <= x + width && place.y <= y + height;
 
 function around(parts: readonly Part[], margin: number): Rect {
   const left = Math.min(...parts.map(({ within }) => within.x)) - margin;
@@ -84,7 +99,7 @@ function around(parts: readonly Part[], margin: number): Rect {
 }
 
 /** Vertices along a body: a calf is some of them wide. */
-const VERTICES = 200;
+const VERTICES = 140;
 /** Of the way to the photo's edge: what shows there must lie within the photo. */
 const TOWARDS_EDGE = 0.6;
 
@@ -117,14 +132,19 @@ const SEEN = 0.3;
 const TORSO = 0.29;
 
 interface Body {
+  /** Of the photo. */
+  aspect: number;
   /** Null for what the pose doesn't tell. */
   joint(index: number): Point | null;
   /** From the middle of the shoulders to that of the hips. */
   spine: { from: Point; to: Point; length: number } | null;
+  torso: Torso | null;
+  limbs: readonly Limb[];
   height: number;
 }
 
-function seeBody({ keypoints, shoulderY, hipY }: BodyPoseGeom, aspect: number): Body {
+function seeBody(pose: BodyPoseGeom, aspect: number): Body {
+  const { keypoints, shoulderY, hipY } = pose;
   const at = (index: number) => ({ x: keypoints[3 * index] * aspect, y: keypoints[3 * index + 1] });
   const joint = (index: number) => (keypoints[3 * index + 2] > SEEN ? at(index) : null);
   const middle = ([a, b]: readonly number[]) => ({ x: (at(a).x + at(b).x) / 2, y: (at(a).y + at(b).y) / 2 });
@@ -134,22 +154,31 @@ function seeBody({ keypoints, shoulderY, hipY }: BodyPoseGeom, aspect: number): 
   const length = Math.hypot(to.x - from.x, to.y - from.y);
   const spine = isSeen && length > 0.02 ? { from, to, length } : null;
   const height = (spine?.length ?? (hipY > shoulderY && shoulderY >= 0 ? hipY - shoulderY : TORSO)) / TORSO;
-  return { joint, spine, height };
+  const limbs = seeLimbs(pose, joint, aspect);
+  return { aspect, joint, spine, torso: spine && seeTorso(joint, spine, limbs), limbs, height };
 }
 
 /**
  * What lies at a distance from a middle line, once the `share` of the half-width is gone. What hangs beside it, as far
  * as `carried`, moves along unchanged; beyond it the background gives way until all lies still. Both are in half-widths.
+ * `groundTo` tells how much of the way to a distance may give way.
  */
-function squeeze(aside: number, halfWidth: number, share: number, carried = 0, still = 2): number {
+function squeeze(
+  aside: number,
+  halfWidth: number,
+  share: number,
+  carried = 0,
+  still = 2,
+  groundTo = (distance: number) => distance,
+): number {
   const distance = Math.abs(aside);
   const narrow = halfWidth * (1 - share);
   const most = halfWidth - narrow;
-  const moved =
-    distance <= narrow
-      ? (distance * most) / narrow
-      : most * (1 - smoothstep(narrow + carried * halfWidth, still * halfWidth, distance));
-  return Math.sign(aside) * moved;
+  if (distance <= narrow) return (aside * most) / narrow;
+  const start = narrow + carried * halfWidth;
+  if (distance <= start) return Math.sign(aside) * most;
+  const passed = groundTo(distance) - groundTo(start);
+  return Math.sign(aside) * most * (1 - smoothstep(0, still * halfWidth - start, passed));
 }
 
 const MAX_SLIM_RATIO = 0.28;
@@ -159,15 +188,23 @@ const ARM = 0.45;
 /** Along the torso, 0 at the shoulders and 1 at the hips: the waist gets slim, shoulders and legs stay. */
 const zoneFactor = (along: number) => smoothstep(0, 0.3, along) * (1 - smoothstep(0.7, 1.55, along));
 
-function slimTorso(
-  pose: BodyPoseGeom,
-  { joint, spine }: Body,
-  aspect: number,
-  strength: number,
-): Part | null {
-  const share = (along: number) => strength * MAX_SLIM_RATIO * zoneFactor(along);
-  if (!spine) return slimRows(pose, aspect, share);
-  const { from, to, length } = spine;
+interface Torso {
+  down: Point;
+  across: Point;
+  /** Half-widths. */
+  shoulders: number;
+  hips: number;
+  /** How far beside it anything may move. */
+  widest: number;
+  /** The way from its middle to a place beside it, so far as it may give way. */
+  groundTo(along: number, aside: number): number;
+}
+
+function seeTorso(
+  joint: Body['joint'],
+  { from, to, length }: NonNullable<Body['spine']>,
+  limbs: readonly Limb[],
+): Torso {
   const down = { x: (to.x - from.x) / length, y: (to.y - from.y) / length };
   const across = { x: -down.y, y: down.x };
   const span = ([left, right]: readonly number[]) => {
@@ -179,18 +216,81 @@ function slimTorso(
   const shoulders = Math.max(span(JOINTS.shoulders), deep);
   const hips = Math.max(1.65 * span(JOINTS.hips), 0.9 * shoulders, deep);
   const widest = 2 * Math.max(shoulders, hips) + 0.4 * length;
+  const arms = limbs.filter(({ slider }) => slider === 'armSlim');
+  const groundTo = groundBeside(arms, { from, down, across }, length, widest);
+  return { down, across, shoulders, hips, widest, groundTo };
+}
+
+function slimTorso(pose: BodyPoseGeom, { aspect, spine, torso }: Body, strength: number): Part | null {
+  const share = (along: number) => strength * MAX_SLIM_RATIO * zoneFactor(along);
+  if (!spine || !torso) return slimRows(pose, aspect, share);
+  const { from, to, length } = spine;
+  const { down, across, shoulders, hips, widest, groundTo } = torso;
   return {
     offsetAt(place) {
       const [x, y] = [place.x - from.x, place.y - from.y];
       const along = (x * down.x + y * down.y) / length;
       const slim = share(along);
-      if (slim === 0) return { x: 0, y: 0 };
+      if (slim === 0) return STILL;
       const halfWidth = shoulders + (hips - shoulders) * clamp(along, 0, 1);
-      const moved = squeeze(x * across.x + y * across.y, halfWidth, slim, ARM);
+      const aside = x * across.x + y * across.y;
+      const moved = squeeze(aside, halfWidth, slim, ARM, 2, (distance) =>
+        groundTo(along, aside < 0 ? -distance : distance),
+      );
       return { x: moved * across.x, y: moved * across.y };
     },
     within: boxOf([from, add(to, { x: 0.55 * length * down.x, y: 0.55 * length * down.y })], widest),
   };
+}
+
+/** Cells down the torso, and from its middle outwards. */
+const DOWN = 48;
+const OUT = 64;
+/** Where a torso's narrowing ends, in its own lengths. */
+const LOWEST = 1.55;
+
+/**
+ * How far it is from the torso's middle to a place beside it, without the arms on the way: those keep their width, and
+ * the background around them gives way instead. An arm that is held straight out gets no wider by it, and doesn't count.
+ */
+function groundBeside(
+  arms: readonly Limb[],
+  { from, down, across }: Record<'from' | 'down' | 'across', Point>,
+  length: number,
+  widest: number,
+): (along: number, aside: number) => number {
+  if (arms.length === 0) return (_, aside) => Math.abs(aside);
+  const step = widest / OUT;
+  const wayBeside = (side: number): MattePlane => {
+    const way = new Float32Array((DOWN + 1) * (OUT + 1));
+    for (let row = 0; row <= DOWN; row++) {
+      const y = (row / DOWN) * LOWEST * length;
+      for (let column = 0, at = row * (OUT + 1); column < OUT; column++, at++) {
+        const x = side * (column + 0.5) * step;
+        const place = { x: from.x + x * across.x + y * down.x, y: from.y + x * across.y + y * down.y };
+        way[at + 1] = way[at] + step * (1 - Math.max(...arms.map((arm) => armAt(arm, place, down))));
+      }
+    }
+    return { data: way, width: OUT + 1, height: DOWN + 1 };
+  };
+  let ways: MattePlane[] | undefined;
+  return (along, aside) => {
+    ways ??= [wayBeside(1), wayBeside(-1)];
+    const [way, distance] = [ways[aside < 0 ? 1 : 0], Math.abs(aside)];
+    const x = (distance / step + 0.5) / (OUT + 1);
+    const y = ((along / LOWEST) * DOWN + 0.5) / (DOWN + 1);
+    return planeValueAt(way, x, y) + Math.max(0, distance - widest);
+  };
+}
+
+function armAt({ start, end, halfWidth }: Limb, place: Point, down: Point): number {
+  const bone = { x: end.x - start.x, y: end.y - start.y };
+  const length = Math.hypot(bone.x, bone.y);
+  const [x, y] = [place.x - start.x, place.y - start.y];
+  const part = clamp((x * bone.x + y * bone.y) / length ** 2, 0, 1);
+  const away = Math.hypot(x - part * bone.x, y - part * bone.y);
+  const upright = Math.abs(bone.x * down.x + bone.y * down.y) / length;
+  return smoothstep(0.2, 0.7, upright) * (1 - smoothstep(halfWidth, 1.6 * halfWidth, away));
 }
 
 /** Without joints, the outline of the person in each row stands for the torso. */
@@ -235,36 +335,44 @@ const LIMB_SLIM = 0.2;
 /** In half-widths: what lies beside a limb is often the body. */
 const LIMB_REACH = 1.5;
 
-function slimLimbs(
-  pose: BodyPoseGeom,
-  { joint }: Body,
-  aspect: number,
-  sliders: BodySlimProcessParams,
-): Part[] {
+interface Limb {
+  slider: (typeof LIMBS)[number]['slider'];
+  start: Point;
+  end: Point;
+  halfWidth: number;
+}
+
+function seeLimbs(pose: BodyPoseGeom, joint: Body['joint'], aspect: number): Limb[] {
   return LIMBS.flatMap(({ slider, from, to, widest }) =>
     [0, 1].flatMap((side) => {
-      const strength = Math.min(1, sliders[slider]);
       const [start, end] = [joint(from[side]), joint(to[side])];
-      if (strength <= 0 || !start || !end) return [];
+      if (!start || !end) return [];
       const length = Math.hypot(end.x - start.x, end.y - start.y);
       if (length < 0.01) return [];
-      const along = { x: (end.x - start.x) / length, y: (end.y - start.y) / length };
-      const across = { x: -along.y, y: along.x };
+      const across = { x: (start.y - end.y) / length, y: (end.x - start.x) / length };
       const halfWidth = limbHalfWidth(pose, aspect, start, end, across, widest * length);
-      return {
-        offsetAt(place: Point): Point {
-          const [x, y] = [place.x - start.x, place.y - start.y];
-          const part = (x * along.x + y * along.y) / length;
-          const aside = x * across.x + y * across.y;
-          if (part <= 0 || part >= 1 || Math.abs(aside) >= LIMB_REACH * halfWidth) return { x: 0, y: 0 };
-          const fade = smoothstep(0, 0.3, part) * (1 - smoothstep(0.7, 1, part));
-          const moved = squeeze(aside, halfWidth, LIMB_SLIM * strength * fade, 0, LIMB_REACH);
-          return { x: moved * across.x, y: moved * across.y };
-        },
-        within: boxOf([start, end], LIMB_REACH * halfWidth),
-      };
+      return [{ slider, start, end, halfWidth }];
     }),
   );
+}
+
+function slimLimb({ start, end, halfWidth }: Limb, strength: number): Part | null {
+  if (strength <= 0) return null;
+  const length = Math.hypot(end.x - start.x, end.y - start.y);
+  const along = { x: (end.x - start.x) / length, y: (end.y - start.y) / length };
+  const across = { x: -along.y, y: along.x };
+  return {
+    offsetAt(place) {
+      const [x, y] = [place.x - start.x, place.y - start.y];
+      const part = (x * along.x + y * along.y) / length;
+      const aside = x * across.x + y * across.y;
+      if (part <= 0 || part >= 1 || Math.abs(aside) >= LIMB_REACH * halfWidth) return STILL;
+      const fade = smoothstep(0, 0.3, part) * (1 - smoothstep(0.7, 1, part));
+      const moved = squeeze(aside, halfWidth, LIMB_SLIM * strength * fade, 0, LIMB_REACH);
+      return { x: moved * across.x, y: moved * across.y };
+    },
+    within: boxOf([start, end], LIMB_REACH * halfWidth),
+  };
 }
 
 /** From the bone to the nearer edge of the person, as it is along most of the limb. */

@@ -10,8 +10,8 @@ import { dequantizeU8ToUnitInterval, quantizeUnitIntervalToU8 } from './unit-byt
 
 export { dequantizeU8ToUnitInterval, quantizeUnitIntervalToU8 };
 
-/** Another one for each change of what a model is shown or of how its answer is kept. */
-export const MATTE_DISK_PREPROCESS_VERSION = 'u8-2';
+/** Another one for each change of a model, of what it is shown or of how its answer is kept. */
+export const MATTE_DISK_PREPROCESS_VERSION = 'u8-3';
 
 /** What models found in some thousand photos. */
 const MAX_BYTES = 2 * 2 ** 30;

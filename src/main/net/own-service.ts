@@ -3,7 +3,8 @@ import type { ServiceMessage } from '#shared/album-service-process';
 import type { ServiceHost } from './service-hosts';
 import { spkiPinFromPem } from './tls-pinning';
 
-const START_TIMEOUT_MS = 10_000;
+/** Another attempt would begin anew, on a machine that is only busy. */
+const START_TIMEOUT_MS = 60_000;
 
 export interface OwnServiceOptions {
   /** The built service program. */

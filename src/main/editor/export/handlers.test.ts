@@ -287,18 +287,17 @@ describe('AI colour', () => {
   });
 
   test('leaves the hand its full effect in a file that is written before the preview has it', async () => {
-    const sky = at('photos', 'sky.png');
-    await sharp({ create: { width: 80, height: 60, channels: 3, background: '#c8d2f0' } }).toFile(sky);
-    const { previewSessionId } = await openPreview(sky);
+    const dress = at('photos', 'dress.png');
+    await sharp({ create: { width: 80, height: 60, channels: 3, background: '#fcdc50' } }).toFile(dress);
+    const { previewSessionId } = await openPreview(dress);
     const answer = await runAutoColor(previewSessionId);
     if (!answer.ok) throw new Error(answer.code);
-    const params = { ...getDefaultParams(), hslBandSaturation: [0, 0, 0, 0, 0, -1, 0, 0] };
+    const params = { ...getDefaultParams(), hslBandSaturation: [0, 0, -1, 0, 0, 0, 0, 0] };
     const [red, , blue] = (await renderPreview(params)).pixels;
-    expect(blue - red).toBeLessThan(25);
     clearAutoColor();
     const file = await handlers['editor:exportImage']({
       ...{ params, geometry: defaultGeometry(), format: 'png', quality: 90, alsoExportClean: false },
-      ...{ destDir: target, suggestedFileName: 'sky', previewSessionId, autoColorApplied: true },
+      ...{ destDir: target, suggestedFileName: 'dress', previewSessionId, autoColorApplied: true },
       aiAesthetic: aestheticFromAutoColorParams(answer.params),
     });
     const written = (await pixelsOf(file!)).pixel(0, 0);

@@ -1,29 +1,36 @@
-import { BACKDROP_LONG_EDGE, measureBackdrop, measureBorder } from '../backdrop';
+import type { MattePlane } from '#shared/matte-types';
+import type { RgbFrame } from '#shared/pixel-frames';
+import { runModelTask } from '../../ai/model-process';
+import { BACKDROP_LONG_EDGE } from '../backdrop';
 import type { Finder } from './finders';
 import { fitFrame } from './frames';
 
 export const backdrop: Finder<'backdrop'> = {
   from: ['person'],
-  async find(photo, { person }) {
+  async find(photo, { person }, signal) {
     if (person === undefined) throw new Error('it is not known where people are');
-    return person && measureBackdrop(await fitFrame(photo, BACKDROP_LONG_EDGE), person);
+    if (!person) return null;
+    return runModelTask('measureBackdrop', [await fitFrame(photo, BACKDROP_LONG_EDGE), person], { signal });
   },
 };
 
 export const personBorder: Finder<'personBorder'> = {
   from: ['person'],
-  async find(photo, { person }) {
+  async find(photo, { person }, signal) {
     if (person === undefined) throw new Error('it is not known where people are');
     if (!person) return null;
     const behind = { ...person, data: person.data.map((value) => 1 - value) };
-    return measureBorder(await fitFrame(photo, BACKDROP_LONG_EDGE), behind);
+    return borderOf(photo, behind, signal);
   },
 };
 
 export const skyBorder: Finder<'skyBorder'> = {
   from: ['sky'],
-  async find(photo, { sky }) {
+  async find(photo, { sky }, signal) {
     if (sky === undefined) throw new Error('it is not known where the sky is');
-    return sky && measureBorder(await fitFrame(photo, BACKDROP_LONG_EDGE), sky);
+    return sky && borderOf(photo, sky, signal);
   },
 };
+
+const borderOf = async (photo: RgbFrame, matte: MattePlane, signal: AbortSignal) =>
+  runModelTask('measureBorder', [await fitFrame(photo, BACKDROP_LONG_EDGE), matte], { signal });

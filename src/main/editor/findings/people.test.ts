@@ -6,6 +6,7 @@ import type { MattePlane } from '#shared/matte-types';
 import { planeValueAt } from '#shared/plane-value';
 import { rotateRgb } from '../geometry';
 import { hairMattingOnnxPath } from '../hair-matting';
+import { computePersonParts } from '../hair-matting-engine';
 import { isYunetBundled } from '../yunet-face-detector';
 import { openFindings } from './photo-findings';
 
@@ -44,6 +45,36 @@ test.skipIf(!hasModels)(
       expect(names.map((name) => at(parts!.faceSkin, name))).toEqual([1, 0, 0, 0]);
       expect(names.map((name) => at(parts!.hair, name))).toEqual([0, 1, 0, 0]);
       expect(names.map((name) => at(parts!.clothing, name))).toEqual([0, 0, 1, 0]);
+    }
+  },
+  60_000,
+);
+
+test.skipIf(!hasModels)(
+  'people lie neither to the left nor to the right of where they are: a mirrored photo has the mirrored masks',
+  async () => {
+    const { rgb, width, height } = await photo(0);
+    const mirrored = rgb.map((_, at) => {
+      const [pixel, channel] = [Math.floor(at / 3), at % 3];
+      return rgb[3 * (pixel - 2 * (pixel % width) + width - 1) + channel];
+    });
+    const [own, other] = await Promise.all(
+      [rgb, mirrored].map((pixels) => computePersonParts(hairMattingOnnxPath(), pixels, width, height)),
+    );
+    for (const name of ['person', 'hair', 'faceSkin', 'clothing'] as const) {
+      /** How far the masks are apart, once both have moved by so much of the photo's width. */
+      const apart = (moved: number) => {
+        let sum = 0;
+        for (let y = 0.1; y < 0.9; y += 0.01)
+          for (let x = 0.1; x < 0.9; x += 0.005)
+            sum += Math.abs(
+              planeValueAt(own[name], x + moved, y) - planeValueAt(other[name], 1 - x + moved, y),
+            );
+        return sum;
+      };
+      const moves = [-2, -1, 0, 1, 2].map((cells) => cells / 256);
+      const distances = moves.map(apart);
+      expect(moves[distances.indexOf(Math.min(...distances))]).toBe(0);
     }
   },
   60_000,

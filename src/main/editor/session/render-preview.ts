@@ -120,6 +120,8 @@ async function gradeSession(session: Session, params: ProcessParams, pass: Pass)
     signal: pass.signal,
     safetyProfile: safetyProfileForAutoColorBase(autoColorBase),
     aiAesthetic: autoColorBase?.aiAesthetic ?? null,
+    autoColor: autoColorBase?.colour,
+    hasAutoColor: true,
     placement: {
       ...placementOf(frame, displayGeometry ?? defaultGeometry()),
       fileLongEdge: Math.max(sourceSize.width, sourceSize.height),

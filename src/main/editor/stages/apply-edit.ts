@@ -5,7 +5,7 @@ import type { GradeToRgbaMetrics } from '#shared/preview-stage';
 import type { ProcessParams } from '#shared/process-params';
 import type { Rect } from '#shared/rect';
 import type { StageEntry, StageName } from '#shared/stages';
-import { applyAutoColor, type AutoColor } from '../auto-color';
+import { applyAutoColor } from '../auto-color';
 import { STAGES } from '.';
 import { carryFurther } from './carry';
 import { stageCacheKeys, type CachedOutput, type StageCache } from './stage-cache';
@@ -19,8 +19,8 @@ export interface EditContext extends Omit<RenderContext, keyof WholePhoto>, Part
   cache?: StageCache;
   /** The part of the buffer that is wanted. What lies around it is there for stages that bend the picture. */
   wanted?: Rect;
-  /** The edit begins with it. The open photo's session has done that already. */
-  autoColor?: AutoColor | null;
+  /** The open photo's session keeps a picture that has its automatic colour already. */
+  hasAutoColor?: boolean;
 }
 
 export interface EditedFrame extends StageFrame {
@@ -39,7 +39,7 @@ export interface EditedFrame extends StageFrame {
 export async function applyEdit(
   { rgb, width, height }: RgbFrame,
   params: Partial<ProcessParams>,
-  { cache, wanted, autoColor, ...given }: EditContext = {},
+  { cache, wanted, hasAutoColor, ...given }: EditContext = {},
 ): Promise<EditedFrame> {
   const context: RenderContext = {
     ...wholePhoto({ width, height }),
@@ -48,8 +48,8 @@ export async function applyEdit(
   };
   const keys = cache && (await stageCacheKeys(rgb, params, context));
   const frame: StageFrame = { rgb, width, height, owned: false };
-  if (autoColor) {
-    const { signal, background } = context;
+  const { autoColor, signal, background } = context;
+  if (autoColor && !hasAutoColor) {
     const into = context.takeSpare?.(rgb);
     frame.rgb = await applyAutoColor(autoColor, frame, { into, signal, background });
     frame.owned = true;

@@ -5,10 +5,12 @@ import type { FindingName } from '#shared/findings';
 import type { MatteBorder } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { extractImageBeautifyParams, replacesSky, type ProcessParams } from '#shared/process-params';
-import { stageEntry } from '#shared/stages';
+import { ownParams, stageEntry } from '#shared/stages';
+import { applyAutoColor } from '../auto-color';
 import { fillOf, grainReach, skyOf, type Downwards } from '../image-beautify';
+import { identityOf } from '../session/identity';
 import { colorStage } from './color';
-import type { RenderContext, Stage } from './stage';
+import { readBeside, type RenderContext, type Stage } from './stage';
 
 const LACKED: Partial<Record<FindingName, string>> = {
   person: '背景处理未生效：遮罩不可用',
@@ -76,6 +78,9 @@ async function borderAlong(
   return { ...border, replaced, kept };
 }
 
+/** By the small picture, as long as the colours stay: a slider of this stage moves without them. */
+const graded = new WeakMap<RgbFrame, { key: string; rgb: Float32Array }>();
+
 /** A small picture of the whole photo, unedited, with the colours that the frame has got. */
 async function gradedAlong(
   picture: RgbFrame,
@@ -83,11 +88,19 @@ async function gradedAlong(
   { placement, photoToBuffer, takeSpare: _, ...context }: RenderContext,
 ): Promise<RgbFrame> {
   const toBuffer = compose(scaling(picture, UNIT), photoToBuffer);
-  const { rgb = picture.rgb } = await colorStage.run({ ...picture, owned: false }, params, {
+  const own: RenderContext = {
     ...context,
     photoToBuffer: scaling(UNIT, picture),
     placement: placement && { ...placement, toFrame: compose(toBuffer, placement.toFrame) },
-  });
+  };
+  const { autoColor, signal, background } = context;
+  const beside = await readBeside({ ...stageEntry('color'), ...colorStage }, params, own);
+  const key = JSON.stringify([identityOf(autoColor), ownParams('color', params), beside]);
+  const known = graded.get(picture);
+  if (known?.key === key) return { ...picture, rgb: known.rgb };
+  const begun = autoColor ? await applyAutoColor(autoColor, picture, { signal, background }) : picture.rgb;
+  const { rgb = begun } = await colorStage.run({ ...picture, rgb: begun, owned: false }, params, own);
+  graded.set(picture, { key, rgb });
   return { ...picture, rgb };
 }
 

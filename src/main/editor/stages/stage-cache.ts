@@ -3,7 +3,7 @@ import { ownParams, type StageName } from '#shared/stages';
 import { identityOf } from '../session/identity';
 import { STAGES } from '.';
 import type { Carry } from './carry';
-import type { RenderContext } from './stage';
+import { readBeside, type RenderContext } from './stage';
 
 const cachedUpTo = 1 + STAGES.findLastIndex(({ cached }) => cached);
 
@@ -25,16 +25,6 @@ export async function stageCacheKeys(
     if (stage.cached) keys.set(stage.name, key);
   }
   return keys;
-}
-
-/** What a stage works with beside its frame and its own parameters. */
-async function readBeside(
-  stage: (typeof STAGES)[number],
-  params: Partial<ProcessParams>,
-  context: RenderContext,
-): Promise<unknown[]> {
-  const findings = stage.needs(params).map((name) => identityOf(context.findings[name]));
-  return [findings, await stage.reads?.(params, context)];
 }
 
 /** Another one when the same parameters would give another picture. */

@@ -9,6 +9,9 @@ import type { GradeToRgbaMetrics } from '#shared/preview-stage';
 import type { ProcessParams } from '#shared/process-params';
 import type { Size } from '#shared/rect';
 import type { ReshapeEngineBinding } from '#shared/reshape-engine';
+import type { StageEntry } from '#shared/stages';
+import type { AutoColor } from '../auto-color';
+import { identityOf } from '../session/identity';
 import { AS_FOUND, type Carry, type Warp } from './carry';
 
 /** What a render knows of its picture beside the pixels; a stage that misses its part leaves the picture as is. */
@@ -18,6 +21,8 @@ export interface RenderContext extends Omit<ColorGradeOptions, 'personMask'> {
   /** On the whole photo. To where they lie by now, `carry` takes them; from there, `photoToBuffer`. */
   findings: Findings;
   carry: Carry;
+  /** The picture has it before the first stage; small pictures of the photo don't. */
+  autoColor?: AutoColor | null;
   /** From fractions of the whole photo to the buffer's pixels, whatever part of it the buffer shows. */
   photoToBuffer: AffineMap;
   /** Ends a render that nobody waits for any more. */
@@ -73,6 +78,16 @@ export interface Stage {
   /** Begins what needs no pixels, while earlier stages are at work. */
   prepare?(params: Partial<ProcessParams>, context: RenderContext): void;
   run(frame: StageFrame, params: Partial<ProcessParams>, context: RenderContext): Promise<StageResult>;
+}
+
+/** What a stage works with beside its frame and its own parameters. */
+export async function readBeside(
+  stage: StageEntry & Stage,
+  params: Partial<ProcessParams>,
+  context: RenderContext,
+): Promise<unknown[]> {
+  const findings = stage.needs(params).map((name) => identityOf(context.findings[name]));
+  return [findings, await stage.reads?.(params, context)];
 }
 
 /** The whole photo's size in the buffer's pixels. */

@@ -6,6 +6,7 @@ import { LOCAL_GRADE_DEFAULTS, type LocalAdjustmentLayer } from '#shared/local-a
 import type { ProcessParams } from '#shared/process-params';
 import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
 import type { StageName } from '#shared/stages';
+import type { AutoColor } from '../auto-color';
 import { formsOfPhoto } from '../large-forms';
 import { gradeToRgba, lastGradeToRgbaMetrics } from '../render-common';
 import { STAGES } from '.';
@@ -115,4 +116,27 @@ test.each<[string, Partial<ProcessParams>, Findings, string[]]>([
 ])('with %s, %o lacks what it should', async (_, params, findings, lacked) => {
   const frame = { rgb: new Float32Array(3), width: 1, height: 1 };
   expect((await applyEdit(frame, params, { findings })).lacked).toEqual(lacked);
+});
+
+test('what replaces a background has all the colours of the picture, the automatic ones as well', async () => {
+  const [width, height] = [40, 30];
+  const grey = () => new Float32Array(3 * width * height).fill(0.4);
+  const plane = (value: number) => ({ data: Float32Array.of(value), width: 1, height: 1 });
+  const backdrop = { plain: { rgb: grey(), width, height }, lift: plane(0) };
+  const findings: Findings = { person: plane(0), backdrop };
+  // Twice as light, up to white.
+  const table = Float32Array.from({ length: 3 * 27 }, (_, i) => {
+    const node = Math.floor(Math.floor(i / 3) / 3 ** (i % 3)) % 3;
+    return Math.min(1, node);
+  });
+  const autoColor = { table, tableSize: 3 } as AutoColor;
+  const edit = async (params: Partial<ProcessParams>) => {
+    const { rgb } = await applyEdit({ rgb: grey(), width, height }, params, { findings, autoColor });
+    return rgb[3 * (15 * width + 20)];
+  };
+  for (const exposure of [0, 0.3]) {
+    const before = await edit({ exposure });
+    expect(before).toBeGreaterThan(0.7);
+    expect(await edit({ exposure, bgCleanupStrength: 1 })).toBeCloseTo(before, 2);
+  }
 });

@@ -1,8 +1,10 @@
 import { FaceLandmarker, ImageSegmenter, PoseLandmarker } from '@mediapipe/tasks-vision';
 import type { Rotation } from '#shared/editor-types';
 import type { MattePlane, SkinAlphaGridLike } from '#shared/matte-types';
+import type { Size } from '#shared/rect';
 import { cleanupSkinAlpha, sampleBilinear, skinColorConf } from '#shared/skin-color-voter';
 import { cropUpscaleFactor, type PixelCrop } from './face-landmarks-roi';
+import { turnBack, turnRect } from './turned-photo';
 import { serveVision, visionModel } from './vision-tasks';
 
 const lookForFaces = visionModel(
@@ -63,26 +65,22 @@ const tasks = {
     turn: Rotation,
     parts?: readonly PixelCrop[],
   ): Promise<Float32Array[][]> {
-    const picture = turned(photo, turn);
-    if (!parts) return [await lookForFaces(withinLongEdge(picture, 1024))];
+    if (!parts) return [await lookForFaces(await withinLongEdge(photo, turn, 1024))];
     const found = [];
-    for (const { left, top, right, bottom } of parts) {
-      const [width, height] = [right - left, bottom - top];
-      found.push(
-        await lookForFaces(cut(picture, left, top, width, height, cropUpscaleFactor(width, height))),
-      );
+    for (const part of parts) {
+      const scale = cropUpscaleFactor(part.right - part.left, part.bottom - part.top);
+      found.push(await lookForFaces(await cut(photo, turn, part, scale)));
     }
     return found;
   },
   /** (x, y, visibility) triples. */
-  poses: (photo: ImageData, turn: Rotation): Promise<Float32Array[]> =>
-    lookForPoses(withinLongEdge(turned(photo, turn), 1024)),
-  personMask: (photo: ImageData, turn: Rotation): Promise<MattePlane | null> =>
-    lookForPeople(withinLongEdge(turned(photo, turn), 512)),
+  poses: async (photo: ImageData, turn: Rotation): Promise<Float32Array[]> =>
+    lookForPoses(await withinLongEdge(photo, turn, 1024)),
+  personMask: async (photo: ImageData, turn: Rotation): Promise<MattePlane | null> =>
+    lookForPeople(await withinLongEdge(photo, turn, 512)),
   async skinAlpha(photo: ImageData, turn: Rotation): Promise<SkinAlphaGridLike | null> {
-    const picture = turned(photo, turn);
-    const people = await lookForPeople(withinLongEdge(picture, 512));
-    return people && people.data.length > 0 ? skinOf(people, withinLongEdge(picture, 256)) : null;
+    const people = await lookForPeople(await withinLongEdge(photo, turn, 512));
+    return people && people.data.length > 0 ? skinOf(people, await withinLongEdge(photo, turn, 256)) : null;
   },
 };
 export type PortraitTasks = typeof tasks;
@@ -105,40 +103,41 @@ function skinOf(people: MattePlane, picture: OffscreenCanvas): SkinAlphaGridLike
   return cleanupSkinAlpha(raw, width, height);
 }
 
-function canvasOf(width: number, height: number) {
-  const canvas = new OffscreenCanvas(width, height);
-  return { canvas, context: canvas.getContext('2d')! };
+function withinLongEdge(photo: ImageData, turn: Rotation, longEdge: number): Promise<OffscreenCanvas> {
+  const { width: right, height: bottom } = turnedSize(photo, turn);
+  const scale = Math.min(1, longEdge / Math.max(right, bottom));
+  return cut(photo, turn, { left: 0, top: 0, right, bottom }, scale);
 }
 
-function turned(photo: ImageData, turn: Rotation): OffscreenCanvas {
-  const { width, height } = photo;
-  const upright = canvasOf(width, height);
-  upright.context.putImageData(photo, 0, 0);
-  if (turn === 0) return upright.canvas;
-  const { canvas, context } = turn === 180 ? canvasOf(width, height) : canvasOf(height, width);
+/** A part of the turned photo. Scaled first, there is little to turn: what a model sees is small. */
+async function cut(
+  photo: ImageData,
+  turn: Rotation,
+  { left, top, right, bottom }: PixelCrop,
+  scale: number,
+): Promise<OffscreenCanvas> {
+  const size = (edge: number) => Math.max(1, Math.round(edge * scale));
+  const canvas = new OffscreenCanvas(size(right - left), size(bottom - top));
+  const { width, height } = turnedSize(photo, turn);
+  const part = turnRect(
+    { left: left / width, top: top / height, right: right / width, bottom: bottom / height },
+    turnBack(turn),
+  );
+  const [x, y] = [Math.round(part.left * photo.width), Math.round(part.top * photo.height)];
+  const [endX, endY] = [Math.round(part.right * photo.width), Math.round(part.bottom * photo.height)];
+  const upright = turnedSize(canvas, turn);
+  const picture = await createImageBitmap(photo, x, y, endX - x, endY - y, {
+    resizeWidth: upright.width,
+    resizeHeight: upright.height,
+    resizeQuality: 'high',
+  });
+  const context = canvas.getContext('2d')!;
   context.translate(canvas.width / 2, canvas.height / 2);
   context.rotate((turn * Math.PI) / 180);
-  context.drawImage(upright.canvas, -width / 2, -height / 2);
+  context.drawImage(picture, -upright.width / 2, -upright.height / 2);
+  picture.close();
   return canvas;
 }
 
-function withinLongEdge(picture: OffscreenCanvas, longEdge: number): OffscreenCanvas {
-  const { width, height } = picture;
-  const scale = longEdge / Math.max(width, height);
-  return scale < 1 ? cut(picture, 0, 0, width, height, scale) : picture;
-}
-
-function cut(
-  picture: OffscreenCanvas,
-  x: number,
-  y: number,
-  width: number,
-  height: number,
-  scale: number,
-): OffscreenCanvas {
-  const size = (edge: number) => Math.max(1, Math.round(edge * scale));
-  const { canvas, context } = canvasOf(size(width), size(height));
-  context.imageSmoothingQuality = 'high';
-  context.drawImage(picture, x, y, width, height, 0, 0, canvas.width, canvas.height);
-  return canvas;
-}
+const turnedSize = ({ width, height }: Size, turn: Rotation): Size =>
+  turn % 180 === 0 ? { width, height } : { width: height, height: width };

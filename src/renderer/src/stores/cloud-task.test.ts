@@ -153,7 +153,7 @@ test('the photo that stays open is held, however it was chosen, and nothing is s
 });
 
 test('one key sends the photo back as it was then, and opens the next one that nobody works on', async () => {
-  const { task, library, editor, foreign, exports, uploads, service, pass } = await startTask(
+  const { task, library, link, editor, foreign, exports, uploads, service, snapshot, pass } = await startTask(
     ...['a', 'b', 'c', 'd', 'e'],
   );
   foreign.set('b.jpg', { fileName: 'b.jpg', deviceName: '' });
@@ -186,6 +186,13 @@ test('one key sends the photo back as it was then, and opens the next one that n
   void task.exportUploadAndNext();
   await pass(3000);
   expect(task).toMatchObject({ phase: 'editing', lastError: '回传失败，请重试', queueLength: 3 });
+  snapshot.uploadedFileNames = snapshot.uploadedFileNames.filter((name) => name !== 'e.jpg');
+  await link.refresh();
+  await pass(100);
+  snapshot.uploadedFileNames = [...snapshot.uploadedFileNames, 'e.jpg'];
+  await link.refresh();
+  await pass(100);
+  expect([task.lastError, task.queueLength], 'the link has tried again by itself').toEqual([null, 3]);
   service.accepts = true;
   foreign.clear();
   for (const left of [2, 1, 0]) {
@@ -214,6 +221,9 @@ test('the queue takes in what arrives, loses what others have sent back, and end
   await pass(100);
   expect(queue(), 'but for the open one').toBe('bb2ad');
 
+  task.focusPhoto('c');
+  await Promise.all([task.ensureActive(), pass(1000)]);
+  expect([queue(), library.selectedPhotoId]).toEqual(['b2da', 'c']);
   task.setQueueFromPhotoIds(['c', 'gone', 'a']);
   show('a', 'b', 'c', 'd', 'e');
   await pass(1000);

@@ -30,7 +30,7 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
   const lastError = ref<string | null>(null);
   /** Where the queue stands, whether or not a photo is being sent back meanwhile. */
   const stage = ref<Exclude<CloudTaskPhase, 'uploading'>>('idle');
-  /** The photo that is being sent back; a new object for each time. */
+  /** Stands for the photo that is being sent back. */
   const step = ref<symbol | null>(null);
   const phase = computed<CloudTaskPhase>(() => (step.value ? 'uploading' : stage.value));
   /** The user has put the queue together. */
@@ -53,6 +53,7 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
     () => `${Math.min(currentIndex.value + 1, queueLength.value)} / ${queueLength.value}`,
   );
 
+  const isRetouching = () => workspace.projectSubPage === 'retouch';
   const inAlbum = (photo: LibraryPhoto | null): AlbumPhoto | null =>
     photo && !photo.missing && isCloudTaskMode.value
       ? { albumId: workspace.activeProject!.cloudAlbumId!, fileName: cloudFileName(photo) }
@@ -92,7 +93,7 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
       changeQueue(withArrived(left, arrived));
       if (!wasEmpty || arrived.length === 0) return;
       stage.value = 'ready';
-      if (workspace.projectSubPage === 'retouch') void goOn();
+      if (isRetouching()) void goOn();
     },
   );
   // By whichever machine. Photos that were in the album before are in the queue because the user wants them there.
@@ -105,6 +106,8 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
         return name !== undefined && names.has(name) && !before.has(name);
       };
       changeQueue(queueIds.value.filter((id) => id === currentPhotoId.value || !isNew(id)));
+      // The link sends what has failed by itself, as soon as it can.
+      if (isNew(library.selectedPhotoId ?? '')) lastError.value = null;
     },
   );
 
@@ -205,7 +208,9 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
     if (stage.value === 'idle' || queueLength.value === 0) {
       rebuildQueue({ resetBatch: stage.value === 'idle' });
     }
-    if (!takeAsCurrent(library.selectedPhotoId)) return openCurrent();
+    // The gallery may have opened a photo that is in the album already.
+    const isAtWork = library.selectedPhoto !== null && stage.value === 'editing';
+    if (!takeAsCurrent(library.selectedPhotoId) && !isAtWork) return openCurrent();
     claims.follow(inAlbum(library.selectedPhoto));
     await claims.claimOpen();
   }
@@ -302,14 +307,14 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
 
   async function finish(photoId: string) {
     const selected = library.selectedPhotoId;
-    const isOpen = selected === photoId;
     // It has been edited since: the album doesn't have that yet.
-    if (isOpen && !showsFinished()) return;
+    if (selected === photoId && !showsFinished()) return;
     completedInBatch.value++;
     changeQueue(queueIds.value.filter((id) => id !== photoId));
-    if (queueLength.value === 0) return isOpen ? endBatch() : void (stage.value = 'exhausted');
-    if (isOpen) await openCurrent();
-    else takeAsCurrent(selected);
+    const waits = selected === photoId && isCloudTaskMode.value && isRetouching();
+    if (waits && queueLength.value > 0) return openCurrent();
+    if (waits) endBatch();
+    else if (!takeAsCurrent(selected)) stage.value = queueLength.value > 0 ? 'ready' : 'exhausted';
   }
 
   async function decodeNext(photoId: string) {

@@ -17,7 +17,8 @@ export function useRetouchShortcuts() {
     const action = actionFor(event.key.toLowerCase(), event.shiftKey);
     if (!action) return;
     event.preventDefault();
-    action();
+    // A key that is held down must not send one photo after the other.
+    if (!event.repeat) action();
   }
 
   function actionFor(key: string, shift: boolean): (() => unknown) | undefined {

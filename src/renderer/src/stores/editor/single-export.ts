@@ -82,7 +82,8 @@ export async function exportFinished(destDir: string): Promise<FinishedFile> {
   const photo = editedPhoto();
   const params = liveParams();
   if (!photo || !params) throw new Error('照片还没有打开，请稍后再试');
-  const look = () => JSON.stringify([liveParams(), deliveredGeometry()]);
+  // Also while the same photo is opened anew, such as in another size.
+  const look = () => JSON.stringify([state.photo?.id, state.params, deliveredGeometry()]);
   const exported = look();
   let warnings: string[] = [];
   const stopFollowing = api.editor.onExportProgress?.((event) => {
@@ -104,7 +105,7 @@ export async function exportFinished(destDir: string): Promise<FinishedFile> {
     if (!path) throw new Error('导出失败');
     useLibraryStore().markExported(photo.id);
     if (warnings.length > 0) showToast(`「${photo.name}」${warnings.join('；')}`, { duration: 8000 });
-    return { path, isCurrent: () => editedPhoto()?.id === photo.id && look() === exported };
+    return { path, isCurrent: () => look() === exported };
   } finally {
     stopFollowing?.();
   }

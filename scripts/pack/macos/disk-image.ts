@@ -1,0 +1,108 @@
+import { execFileSync } from 'node:child_process';
+import { chmodSync, copyFileSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join, relative } from 'node:path';
+import { feedAddress } from '../feed';
+import type { PackageKind } from '../kind';
+import { packagedPrograms } from '../layout';
+import { PRODUCT } from '../product';
+import type { Target } from '../target';
+import { propertyList } from './bundle';
+import { resignMacHelpers } from './signing';
+
+const { name, version } = PRODUCT;
+
+/** The window in which the user draws the application into its folder. */
+export const DISK_IMAGE = {
+  title: `${name} ${version}`,
+  background: 'dmg-background.png',
+  window: { width: 660, height: 420 },
+  iconSize: 96,
+  iconTextSize: 13,
+  contents: [
+    { name: `${name}.app`, x: 165, y: 235 },
+    { name: '应用程序', link: '/Applications', x: 495, y: 235 },
+  ],
+};
+
+const macFile = ({ arch }: Target, type: string) => `dist/${name}-${version}-${arch}.${type}`;
+
+/** Makes a bundle of the staged application, and signs it where there is a certificate. */
+function makeBundle(appRoot: string, folder: string): string {
+  rmSync(folder, { recursive: true, force: true });
+  const bundle = join(folder, `${name}.app`);
+  mkdirSync(folder, { recursive: true });
+  execFileSync('cp', ['-R', appRoot, bundle]);
+  const contents = join(bundle, 'Contents');
+  const { node, entry } = packagedPrograms(bundle, 'darwin');
+  const beside = (path: string) => `$here/${relative(contents, path)}`;
+  const program = join(contents, 'MacOS', name);
+  mkdirSync(join(contents, 'MacOS'), { recursive: true });
+  writeFileSync(
+    program,
+    `#!/bin/sh\nhere=$(cd "$(dirname "$0")/.." && pwd)\nexec "${beside(node)}" "${beside(entry)}" "$@"\n`,
+  );
+  chmodSync(program, 0o755);
+  writeFileSync(join(contents, 'Info.plist'), propertyList());
+  copyFileSync('build/icon.icns', join(contents, 'Resources/icon.icns'));
+  resignMacHelpers(bundle);
+  return bundle;
+}
+
+export const dmg: PackageKind = {
+  name: 'dmg',
+  tools: [],
+  make(appRoot, target, folder) {
+    makeBundle(appRoot, folder);
+    const { title, background, contents } = DISK_IMAGE;
+    mkdirSync(join(folder, '.background'));
+    copyFileSync(join('build', background), join(folder, '.background', background));
+    for (const { name, link } of contents) if (link) symlinkSync(link, join(folder, name));
+    const draft = `${folder}.draft.dmg`;
+    const file = macFile(target, 'dmg');
+    const hdiutil = (...args: string[]) => execFileSync('hdiutil', args, { stdio: 'inherit' });
+    hdiutil('create', '-ov', '-format', 'UDRW', '-volname', title, '-srcfolder', folder, draft);
+    hdiutil('attach', '-noautoopen', draft);
+    execFileSync('osascript', ['-e', windowScript()], { stdio: 'inherit' });
+    hdiutil('detach', join('/Volumes', title));
+    hdiutil('convert', draft, '-ov', '-format', 'UDZO', '-o', file);
+    rmSync(draft);
+    return file;
+  },
+};
+
+export function windowScript(): string {
+  const { title, background, window, iconSize, iconTextSize, contents } = DISK_IMAGE;
+  const places = contents.map(({ name, x, y }) => `    set position of item "${name}" to {${x}, ${y}}`);
+  return `tell application "Finder"
+  tell disk "${title}"
+    open
+    set current view of container window to icon view
+    set toolbar visible of container window to false
+    set statusbar visible of container window to false
+    set the bounds of container window to {200, 120, ${200 + window.width}, ${120 + window.height}}
+    set options to the icon view options of container window
+    set arrangement of options to not arranged
+    set icon size of options to ${iconSize}
+    set text size of options to ${iconTextSize}
+    set background picture of options to file ".background:${background}"
+${places.join('\n')}
+    update without registering applications
+    close
+  end tell
+end tell`;
+}
+
+/** What the updater loads: only packages with a feed need it. */
+export const zip: PackageKind = {
+  name: 'zip',
+  tools: [],
+  make(appRoot, target, folder) {
+    const bundle = makeBundle(appRoot, folder);
+    const file = macFile(target, 'zip');
+    rmSync(file, { force: true });
+    execFileSync('ditto', ['-c', '-k', '--keepParent', bundle, file]);
+    return file;
+  },
+};
+
+export const macPackTargets = () => (feedAddress() ? [dmg, zip] : [dmg]);

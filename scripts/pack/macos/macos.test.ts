@@ -1,0 +1,66 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import { propertyList } from './bundle';
+import { DISK_IMAGE, macPackTargets, windowScript } from './disk-image';
+import { macBuilderIdentity, resignMacHelpers } from './signing';
+
+afterEach(() => void vi.unstubAllEnvs());
+
+const OWNER = 'Example Co., Ltd. (TEAMID)';
+
+test.each([
+  ['', '', null],
+  ['certificate.p12', '', undefined],
+  ['', OWNER, OWNER],
+  ['', `Developer ID Application: ${OWNER}`, OWNER],
+  ['', `developer id application:${OWNER} `, OWNER],
+])('certificate "%s" of "%s" signs as %s', (certificate, name, identity) => {
+  vi.stubEnv('CSC_LINK', certificate);
+  vi.stubEnv('CSC_NAME', name);
+  expect(macBuilderIdentity()).toBe(identity);
+});
+
+test('all code is signed before the bundle that holds it', () => {
+  const app = join(mkdtempSync(join(tmpdir(), 'pellux-macos-')), 'A.app');
+  const resources = join(app, 'Contents/Resources');
+  mkdirSync(join(resources, 'node/bin'), { recursive: true });
+  const program = Buffer.alloc(64);
+  program.write('cffaedfe0c000001', 'hex');
+  writeFileSync(join(resources, 'node/bin/node'), program);
+  writeFileSync(join(resources, 'engine.node'), program);
+  writeFileSync(join(resources, 'model.onnx'), Buffer.alloc(64));
+  const signed: string[] = [];
+  const sign = (args: string[]) => {
+    expect(args).toContain(`Developer ID Application: ${OWNER}`);
+    signed.push(args.at(-1)!.replace(app, ''));
+  };
+  resignMacHelpers(app, sign);
+  expect(signed).toEqual([]);
+  vi.stubEnv('CSC_NAME', OWNER);
+  resignMacHelpers(app, sign);
+  expect(signed).toEqual(['/Contents/Resources/engine.node', '/Contents/Resources/node/bin/node', '']);
+  rmSync(join(app, '..'), { recursive: true });
+});
+
+describe('the disk image', () => {
+  test('has a guide as large as its window', () => {
+    const { background, window } = DISK_IMAGE;
+    const header = readFileSync(join('build', background));
+    expect([header.readUInt32BE(16), header.readUInt32BE(20)]).toEqual([window.width, window.height]);
+    expect(windowScript()).toContain('position of item "应用程序" to {495, 235}');
+  });
+
+  test.each([
+    ['  ', ['dmg']],
+    [' https://download.example/updates/desktop ', ['dmg', 'zip']],
+  ])('with the feed "%s" comes as %j', (feed, kinds) => {
+    vi.stubEnv('PELLUX_UPDATE_FEED_URL', feed);
+    expect(macPackTargets().map(({ name }) => name)).toEqual(kinds);
+  });
+});
+
+test('the system tells why the application wants into a folder', () => {
+  expect(propertyList()).toContain('<string>Orvane Tavio需要访问“下载”文件夹以打开照片图库。</string>');
+});

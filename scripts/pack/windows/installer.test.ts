@@ -1,0 +1,46 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, afterEach, expect, test, vi } from 'vitest';
+import type { Target } from '../target';
+import { winOrtDllExtraFiles, winVcRedistExtraFiles } from './extra-files';
+import { installerScript } from './installer';
+
+const root = mkdtempSync(join(tmpdir(), 'pellux-windows-'));
+afterAll(() => rmSync(root, { recursive: true }));
+afterEach(() => void vi.unstubAllEnvs());
+const windows: Target = { platform: 'win32', arch: 'x64' };
+
+function put(path: string) {
+  mkdirSync(dirname(join(root, path)), { recursive: true });
+  writeFileSync(join(root, path), '');
+}
+
+test("the AI runtime's libraries of the target's kind lie beside Node, which loads them", () => {
+  const folder = 'node_modules/onnxruntime-node/bin/napi-v6/win32';
+  for (const name of ['x64/onnxruntime.dll', 'x64/onnxruntime_binding.node', 'arm64/other.dll'])
+    put(`${folder}/${name}`);
+  expect(winOrtDllExtraFiles(windows, root)).toEqual([
+    { from: join(root, folder, 'x64'), to: 'resources/node', files: ['onnxruntime.dll'] },
+  ]);
+  expect(winOrtDllExtraFiles({ platform: 'darwin', arch: 'arm64' }, root)).toEqual([]);
+});
+
+test('a missing redistributable fails a pack only when it is required', () => {
+  expect(winVcRedistExtraFiles(windows, root)).toEqual([]);
+  vi.stubEnv('PELLUX_REQUIRE_VC_REDIST', '1');
+  expect(() => winVcRedistExtraFiles(windows, root)).toThrow('run node scripts/ensure-vc-redist');
+  expect(winVcRedistExtraFiles({ platform: 'linux', arch: 'x64' }, root)).toEqual([]);
+  put('build/runtime/vc_redist.x64.exe');
+  expect(winVcRedistExtraFiles(windows, root)).toMatchObject([{ to: '.', files: ['vc_redist.x64.exe'] }]);
+});
+
+test('the installer starts the application with its own Node, and can be uninstalled', () => {
+  const script = installerScript('dist/app', windows);
+  expect(script).toContain(
+    String.raw`"$INSTDIR\resources\node\node.exe" '"$INSTDIR\resources\application.pack.unpacked\out\main\index.js"'`,
+  );
+  expect(script).toContain('!insertmacro customInstall');
+  expect(script).toContain(String.raw`CurrentVersion\Uninstall\com.orvane.tavio" "UninstallString"`);
+  expect(script).toContain('-x64-setup.exe"');
+});

@@ -1,0 +1,74 @@
+import { execFileSync } from 'node:child_process';
+import { cpSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import type { PackageKind } from '../kind';
+import { packagedPrograms } from '../layout';
+import { PRODUCT } from '../product';
+import type { Target } from '../target';
+import { winOrtDllExtraFiles, winVcRedistExtraFiles } from './extra-files';
+
+const { name, id, program, version, maintainer } = PRODUCT;
+
+export const nsis: PackageKind = {
+  name: 'nsis',
+  tools: [['nsis', '/usr/bin/makensis']],
+  make(appRoot, target, folder) {
+    for (const { from, to, files } of [...winOrtDllExtraFiles(target), ...winVcRedistExtraFiles(target)])
+      for (const file of files) cpSync(join(from, file), join(appRoot, to, file));
+    cpSync('build/icon.ico', join(appRoot, `${program}.ico`));
+    rmSync(folder, { recursive: true, force: true });
+    mkdirSync(folder, { recursive: true });
+    const script = join(folder, 'setup.nsi');
+    // The byte order mark tells the compiler that the text is Unicode.
+    writeFileSync(script, `\ufeff${installerScript(appRoot, target)}`);
+    execFileSync('makensis', ['-V2', script], { stdio: 'inherit' });
+    return installerFile(target);
+  },
+};
+
+export const installerFile = ({ arch }: Target) => `dist/${name}-${version}-${arch}-setup.exe`;
+
+const UNINSTALL = `Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall\\${id}`;
+
+/** For the user alone, who needs no rights for it. Uninstalling leaves the user's data where it is. */
+export function installerScript(appRoot: string, target: Target): string {
+  const { node, entry } = packagedPrograms('$INSTDIR', 'win32');
+  const windows = (path: string) => path.replaceAll('/', '\\');
+  const shortcut = (place: string) =>
+    `  CreateShortcut "${place}\\${name}.lnk" "${windows(node)}" '"${windows(entry)}"' "$INSTDIR\\${program}.ico" 0 SW_SHOWMINIMIZED`;
+  return `Unicode true
+!include "${resolve('build/installer.nsh')}"
+Name "${name}"
+OutFile "${resolve(installerFile(target))}"
+InstallDir "$LOCALAPPDATA\\Programs\\pellux-studio"
+RequestExecutionLevel user
+SetCompressor /SOLID lzma
+Icon "${resolve('build/icon.ico')}"
+LoadLanguageFile "\${NSISDIR}\\Contrib\\Language files\\SimpChinese.nlf"
+Page instfiles
+UninstPage uninstConfirm
+UninstPage instfiles
+
+Section
+  SetOutPath "$INSTDIR"
+  RMDir /r "$INSTDIR\\resources"
+  File /r "${resolve(appRoot)}/*"
+  !insertmacro customInstall
+${shortcut('$DESKTOP')}
+${shortcut('$SMPROGRAMS')}
+  WriteUninstaller "$INSTDIR\\uninstall.exe"
+  WriteRegStr HKCU "${UNINSTALL}" "DisplayName" "${name}"
+  WriteRegStr HKCU "${UNINSTALL}" "DisplayVersion" "${version}"
+  WriteRegStr HKCU "${UNINSTALL}" "Publisher" "${maintainer}"
+  WriteRegStr HKCU "${UNINSTALL}" "DisplayIcon" "$INSTDIR\\${program}.ico"
+  WriteRegStr HKCU "${UNINSTALL}" "UninstallString" '"$INSTDIR\\uninstall.exe"'
+SectionEnd
+
+Section Uninstall
+  Delete "$DESKTOP\\${name}.lnk"
+  Delete "$SMPROGRAMS\\${name}.lnk"
+  DeleteRegKey HKCU "${UNINSTALL}"
+  RMDir /r "$INSTDIR"
+SectionEnd
+`;
+}
