@@ -26,10 +26,10 @@ import type { CullingRun } from './run-control';
 
 /** Some hundred thousand analyses. */
 const CACHE_MAX_BYTES = 512 * 2 ** 20;
-/** For the second try of a photo that took too long. */
-const PATIENCE = 2;
-/** So many second tries in a row in vain, and the trouble is the disk's, not that of a busy machine. */
-const MAX_VAIN = 8;
+/** So many times its limit has a photo that took too long, when it is tried again. */
+const PATIENCE = 4;
+/** So many of these tries in vain, and the trouble is the disk's. */
+const MAX_VAIN = 16;
 
 export interface AnalyzedPhoto {
   input: CullingRankInput;
@@ -112,31 +112,30 @@ export async function analyzePhotos(
       console.error('[culling] the cache could not be trimmed:', error),
     );
 
-  const analyzed = photos.map(unreadPhoto);
-  /** Answers whether it was in time. */
-  async function tryPhoto(index: number, lane: number, limitMs: number): Promise<boolean> {
+  /** On a busy machine, any photo may take too long: it has another try, unless none has helped for long. */
+  let vain = 0;
+  async function analyzePatiently(photo: CullingPhotoInput, lane: number): Promise<AnalyzedPhoto> {
+    try {
+      return await analyze(photo, lane, perPhotoTimeoutMs);
+    } catch (error) {
+      if ((error as { code?: unknown }).code !== 'DEADLINE_EXCEEDED' || vain >= MAX_VAIN) throw error;
+      vain++;
+      const analyzed = await analyze(photo, lane, PATIENCE * perPhotoTimeoutMs);
+      vain = 0;
+      return analyzed;
+    }
+  }
+
+  const analyzed: AnalyzedPhoto[] = new Array(photos.length);
+  await run.forEach(cullingProcesses.length * PHOTOS_EACH, async (index, lane) => {
     const photo = photos[index];
     try {
-      analyzed[index] = await analyze(photo, lane, limitMs);
+      analyzed[index] = await analyzePatiently(photo, lane);
     } catch (error) {
       run.signal.throwIfAborted();
       console.warn(`[culling] "${photo.name}" could not be analysed:`, errorMessage(error));
-      return (error as { code?: unknown }).code !== 'DEADLINE_EXCEEDED';
+      analyzed[index] = unreadPhoto(photo, index);
     }
-    return true;
-  }
-
-  const late: number[] = [];
-  await run.forEach([...photos.keys()], cullingProcesses.length * PHOTOS_EACH, async (index, lane) => {
-    const isInTime = await tryPhoto(index, lane, perPhotoTimeoutMs);
-    if (!isInTime) late.push(index);
-    return isInTime;
-  });
-  // On a busy machine, that may happen to any photo: now each has a process for itself.
-  let vain = 0;
-  await run.forEach(late, cullingProcesses.length, async (index, lane) => {
-    if (vain < MAX_VAIN) vain = (await tryPhoto(index, lane, PATIENCE * perPhotoTimeoutMs)) ? 0 : vain + 1;
-    return true;
   });
   if (cacheFolder && analyzed.some(({ fromCache }) => !fromCache)) void trim(cacheFolder);
   return analyzed;

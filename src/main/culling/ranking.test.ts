@@ -66,7 +66,7 @@ test('in a burst, open eyes and sharpness outweigh every aesthetic score', () =>
   );
   expect(ranks).toEqual({ best: 1, soft: 2, blink: 3 });
   expect(buckets).toMatchObject({ aiPick: ['best'], closedEyes: ['blink'], duplicate: ['blink', 'soft'] });
-  expect(decisions[1].reasons).toEqual([{ code: 'duplicate', label: '连拍组内第 2：不如优选清晰' }]);
+  expect(decisions[1].reasons).toEqual([{ code: 'duplicate', label: '不如优选清晰' }]);
 });
 
 test('where nobody has open eyes, the clearest frame is on top', () => {

@@ -236,13 +236,12 @@ function pickReason({ input, groupRank }: Ranked): string {
     hasFace(input) && !input.faceBlurry && '面部清晰',
     hasFace(input) && input.face?.eyeBackend === 'mediapipe' && !input.faceClosedEyes && '睁眼',
     !hasFace(input) && !input.gates.blurry && '画面清晰',
-    !input.gates.underexposed && !input.gates.overexposed && '曝光正常',
   ].filter(Boolean);
-  const place = groupRank === null ? '' : groupRank === 1 ? '连拍组内最佳' : `连拍组内第 ${groupRank}`;
+  const place = groupRank === null ? '' : groupRank === 1 ? '组内最佳' : `组内第 ${groupRank}`;
   return [place, strengths.join('、')].filter(Boolean).join('：') || '综合得分靠前';
 }
 
-function duplicateReason({ input, groupRank }: Ranked, best: Ranked): string {
+function duplicateReason({ input }: Ranked, best: Ranked): string {
   // Twice, so that the best one is what is usual.
   const worth = worthOf(input, standardOf([best.input, best.input, input]));
   const lacks: [string, number][] = [
@@ -252,7 +251,7 @@ function duplicateReason({ input, groupRank }: Ranked, best: Ranked): string {
     ['曝光不如优选', BURST_LOSS.exposure * (1 - worth.exposure)],
   ];
   const [label, loss] = lacks.reduce((most, lack) => (lack[1] > most[1] ? lack : most));
-  return `连拍组内第 ${groupRank}：${loss >= 3 ? label : '与优选几乎相同'}`;
+  return loss >= 3 ? label : '与优选几乎相同';
 }
 
 function decisionOf({ input, score, buckets, reasons, groupRank }: Ranked): CullingDecision {

@@ -34,18 +34,11 @@ export function createRun({ runId, photos }: CullingRunRequest, push: (progress:
     tell: (phase: string, message: string) => progress('running', phase, message),
     complete: (message: string) => progress('completed', 'done', message),
 
-    /**
-     * Does the work on each of the photos, on several at once; it answers whether the photo is done with. A pause
-     * lets those begun end.
-     */
-    async forEach(
-      indices: readonly number[],
-      lanes: number,
-      work: (index: number, lane: number) => Promise<boolean>,
-    ) {
+    /** Does the work on each photo, on several at once. A pause lets those begun end. */
+    async forEach(lanes: number, work: (index: number, lane: number) => Promise<void>) {
       let next = 0;
       const go = async (lane: number) => {
-        while (next < indices.length) {
+        while (next < total) {
           if (paused) {
             if (atWork === 0) progress('paused', 'metrics', '已暂停');
             await new Promise<void>((resolve) => wake.push(resolve));
@@ -54,16 +47,16 @@ export function createRun({ runId, photos }: CullingRunRequest, push: (progress:
           signal.throwIfAborted();
           atWork++;
           try {
-            const isDone = await work(indices[next++], lane);
+            await work(next++, lane);
             signal.throwIfAborted();
-            if (isDone) done++;
+            done++;
             progress('running', 'metrics', paused ? '正在暂停' : '正在分析');
           } finally {
             atWork--;
           }
         }
       };
-      await Promise.all(Array.from({ length: Math.min(lanes, indices.length) }, (_, lane) => go(lane)));
+      await Promise.all(Array.from({ length: Math.min(lanes, total) }, (_, lane) => go(lane)));
       signal.throwIfAborted();
     },
   };
