@@ -136,14 +136,18 @@ export function packingWork(service: Service) {
     });
   work();
 
+  const handedOver = database.prepare<[number], PackRow>(
+    `SELECT * FROM packs WHERE album_id = ? AND ${IS_FINISHED} ORDER BY id DESC LIMIT 1`,
+  );
   function taskOf(pack: PackRow): AlbumPackTask {
-    const isFinished = pack.status === 'success' || pack.status === 'partial';
+    // The client's link goes on working while the next pack is made, and when that fails.
+    const shared = handedOver.get(pack.album_id);
     return {
       status: pack.status,
       ...count.get(pack.id)!,
       createdAt: new Date(pack.created_at).toISOString(),
-      shareLink: isFinished ? `${service.address()}share/${pack.link_token}` : '',
-      sharePwd: isFinished ? pack.password : '',
+      shareLink: shared ? `${service.address()}share/${shared.link_token}` : '',
+      sharePwd: shared?.password ?? '',
       errorMsg: pack.error,
     };
   }
