@@ -28,8 +28,8 @@ export function useGalleryAlbum() {
     const project = workspace.activeProject;
     return project?.kind === 'cloud' ? project.cloudAlbumId || undefined : undefined;
   });
-  const progress = useAlbumProgress();
   const states = useCloudPhotoStates();
+  const progress = useAlbumProgress(states);
   const items = computed(() =>
     albumId.value === undefined ? undefined : cloudLink.photoMetaMap(albumId.value),
   );
