@@ -235,8 +235,9 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
     if (step.value) return;
     const { activeProjectId } = workspace;
     lastError.value = null;
+    let poll;
     try {
-      await cloudLink.pollNow();
+      poll = await cloudLink.pollNow();
     } catch (failure) {
       lastError.value = failureText(failure, '同步失败');
       return;
@@ -244,6 +245,10 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
     if (workspace.activeProjectId !== activeProjectId) return;
     rebuildQueue({ resetBatch: true });
     if (queueLength.value > 0) return openCurrent();
+    if (!poll.ok) {
+      lastError.value = poll.message;
+      return;
+    }
     const isMore = (workspace.activeProject?.pendingCount ?? 0) > 0;
     lastError.value = isMore ? '云端仍有原图下载中，请稍后再拉' : '暂无新的待修原图';
   }

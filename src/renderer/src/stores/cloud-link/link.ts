@@ -166,11 +166,12 @@ export async function setEnabled(on: boolean): Promise<boolean> {
   return true;
 }
 
-export async function pollNow(): Promise<void> {
+export async function pollNow(): Promise<Told> {
   const answer = await write((token) => api.cloudLink.pollNow(token), '轮询失败');
-  if (!answer.ok) return;
+  if (!answer.ok) return answer;
   if (answer.data) applySnapshot(answer.data);
   state.message = '已立即同步一次';
+  return told(answer, state.message);
 }
 
 /** Takes the id of a transfer that failed. */
