@@ -46,6 +46,14 @@ export function servePackPages({ app, database, files, switches }: Service) {
       if (code !== pack.password) return c.html(codePage(pack.album_name, code !== undefined));
       return answer({ ...pack, photos: photosOf.all(pack.id) }, c);
     });
+  const showPhoto = (
+    path: string,
+    answer: (photo: PackedPhoto, pack: OpenPack, c: Context) => Response | Promise<Response>,
+  ) =>
+    show(`/${path}/:id`, (pack, c) => {
+      const photo = pack.photos.find(({ record_id: id }) => id === Number(c.req.param('id')));
+      return photo ? answer(photo, pack, c) : c.notFound();
+    });
 
   show('', ({ album_name: name, photos, ...pack }, c) => {
     const to = linksOf(pack);
@@ -68,13 +76,12 @@ export function servePackPages({ app, database, files, switches }: Service) {
     );
   });
 
-  show('/photo/:id', ({ photos, ...pack }, c) => {
+  showPhoto('photo', (photo, { photos, ...pack }, c) => {
     const to = linksOf(pack);
-    const index = photos.findIndex(({ record_id: id }) => id === Number(c.req.param('id')));
-    if (index < 0) return c.notFound();
-    const step = (photo: PackedPhoto | undefined, text: string) =>
-      photo ? html`<a href="${to(`photo/${photo.record_id}`)}">${text}</a>` : '';
-    const { record_id: id, file_name: name } = photos[index];
+    const index = photos.indexOf(photo);
+    const step = (other: PackedPhoto | undefined, text: string) =>
+      other ? html`<a href="${to(`photo/${other.record_id}`)}">${text}</a>` : '';
+    const { record_id: id, file_name: name } = photo;
     return c.html(
       page(
         name,
@@ -92,23 +99,22 @@ export function servePackPages({ app, database, files, switches }: Service) {
     ['small', THUMBNAIL_EDGE],
     ['large', SCREEN_EDGE],
   ] as const) {
-    show(`/${path}/:id`, async ({ photos }, c) => {
-      const photo = photos.find(({ record_id: id }) => id === Number(c.req.param('id')));
-      if (!photo) return c.notFound();
+    showPhoto(path, async ({ file_key: key }, _, c) => {
       const sharp = await loadSharp();
-      const picture = await sharp(files.pathOf(photo.file_key)!)
+      const picture = await sharp(files.pathOf(key)!)
         .autoOrient()
         .resize(edge, edge, { fit: 'inside', withoutEnlargement: true })
         .jpeg()
         .toBuffer();
-      return c.body(picture as Uint8Array<ArrayBuffer>, 200, { 'content-type': 'image/jpeg' });
+      return c.body(picture as Uint8Array<ArrayBuffer>, 200, {
+        'content-type': 'image/jpeg',
+        // Each way back to the overview would have them made again.
+        'cache-control': 'private, max-age=86400',
+      });
     });
   }
 
-  show('/file/:id', async ({ photos }, c) => {
-    const photo = photos.find(({ record_id: id }) => id === Number(c.req.param('id')));
-    if (!photo) return c.notFound();
-    const { file_name: name, file_key: key } = photo;
+  showPhoto('file', async ({ file_name: name, file_key: key }, _, c) => {
     const exchange = { ...(c.env as HttpBindings), headers: { 'content-disposition': asDownload(name) } };
     await sendFile({ path: files.pathOf(key)!, name }, exchange, switches);
     return RESPONSE_ALREADY_SENT;

@@ -5,7 +5,7 @@ import {
   type CullingPhotoInput,
   type EyeBlinkRequest,
 } from '#shared/culling-types';
-import { errorMessage } from '#shared/error-message';
+import { errorCode, errorMessage } from '#shared/error-message';
 import { isYunetBundled } from '../editor/yunet-face-detector';
 import { runScan } from '../library/library-processes';
 import { scoreAesthetic } from './aesthetic';
@@ -118,7 +118,7 @@ export async function analyzePhotos(
     try {
       return await analyze(photo, lane, perPhotoTimeoutMs);
     } catch (error) {
-      if ((error as { code?: unknown }).code !== 'DEADLINE_EXCEEDED' || vain >= MAX_VAIN) throw error;
+      if (errorCode(error) !== 'DEADLINE_EXCEEDED' || vain >= MAX_VAIN) throw error;
       vain++;
       const analyzed = await analyze(photo, lane, PATIENCE * perPhotoTimeoutMs);
       vain = 0;

@@ -100,6 +100,10 @@ function mergeUploaded({ albumId, fileNames }: { albumId: number; fileNames: str
   }
 }
 
+/** Whether this machine works for that album. */
+export const isBoundTo = (albumId: number | undefined): boolean =>
+  albumId !== undefined && state.snapshot?.binding?.albumId === albumId;
+
 export function openPanel() {
   state.panelOpen = true;
   refresh().catch((error) => console.error('[cloud-link] the link state could not be read:', error));
