@@ -51,11 +51,10 @@ export function useCloudPhotoStates(): ComputedRef<ReadonlyMap<string, CloudPhot
 }
 
 /** The open project's figures. The backlog's age is that of the last change, not of a clock. */
-export function useAlbumProgress(): ComputedRef<AlbumProgress> {
+export function useAlbumProgress(states = useCloudPhotoStates()): ComputedRef<AlbumProgress> {
   const workspace = useWorkspaceStore();
   const library = useLibraryStore();
   const cloudLink = useCloudLinkStore();
-  const states = useCloudPhotoStates();
 
   const openAlbumId = computed(() => {
     const project = workspace.activeProject;

@@ -1,5 +1,5 @@
 import { createPinia, setActivePinia } from 'pinia';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { effectScope } from 'vue';
 import { createLocalApi } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
@@ -64,4 +64,31 @@ test.each([
   await wizard.goNext();
   expect([wizard.step.value, modes, binds]).toEqual([5, ['ai'], bound]);
   scope.stop();
+});
+
+test('an album whose detail could not be read is read again, and never made anew', async () => {
+  let isReadable = false;
+  const createAlbum = vi.fn(() => ({ ok: false }));
+  const registry = createBridgeRegistry();
+  registry.serve({
+    'cloudLink:setToken': () => {},
+    'cloudLink:findAlbum': () =>
+      isReadable ? { ok: true, data: ALBUM } : { ok: false, message: '稍后再试' },
+    'cloudLink:listWatermarkImages': () => ({ ok: true, data: [] }),
+    'cloudLink:createAlbum': createAlbum,
+  });
+  vi.stubGlobal('api', createLocalApi(registry));
+  setActivePinia(createPinia());
+  useAuthStore().applySession({ token: 't', user: null });
+  const scope = effectScope();
+  onTestFinished(() => scope.stop());
+  const wizard = scope.run(() => useAlbumWizard({ albumId: 1, albumName: '婚礼', close() {}, toast() {} }))!;
+  await vi.waitFor(() => expect(wizard.busy.value).toBe(false));
+  await wizard.goNext();
+  expect([wizard.step.value, wizard.error.value, wizard.album.value]).toEqual([1, '稍后再试', null]);
+  isReadable = true;
+  await wizard.goNext();
+  expect([wizard.step.value, wizard.error.value, wizard.album.value?.albumId]).toEqual([1, '', 1]);
+  await wizard.goNext();
+  expect([wizard.step.value, createAlbum.mock.calls]).toEqual([2, []]);
 });

@@ -2,6 +2,7 @@ import { createPinia, setActivePinia } from 'pinia';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { effectScope, nextTick, ref } from 'vue';
 import type { AlbumPackTask } from '#shared/cloud-link-types';
+import { toasts } from '../../lib/toast';
 import { useCloudLinkStore } from '../../stores/cloud-link';
 import { packBlockReason } from './checks';
 import { isPackStuck, packPercent, usePackTask } from './pack-task';
@@ -87,4 +88,24 @@ test('a pack is followed until it is done, and another album never shows it', as
   expect(pack.task.value?.shareLink).toBe('https://drive.example/1');
   vi.advanceTimersByTime(60_000);
   expect(asked).toHaveBeenCalledTimes(4);
+});
+
+test('a refused pack is told, also to whoever has left its page', async () => {
+  setActivePinia(createPinia());
+  const link = useCloudLinkStore();
+  link.getPackTask = async () => ({ ok: true, message: 'ok', task: null });
+  let refuse = () => {};
+  link.createPackTask = () =>
+    new Promise((resolve) => {
+      refuse = () => resolve({ ok: false, message: '网盘空间不足' });
+    });
+  const scope = effectScope();
+  const pack = scope.run(() => usePackTask(1))!;
+  const started = pack.start();
+  await pack.refresh();
+  expect(pack.isCreating.value).toBe(true);
+  scope.stop();
+  refuse();
+  await started;
+  expect(toasts.map(({ text }) => text)).toEqual(['网盘空间不足']);
 });

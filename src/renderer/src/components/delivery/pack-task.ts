@@ -52,7 +52,8 @@ export function usePackTask(album: MaybeRefOrGetter<number | undefined>) {
 
   async function refresh() {
     const albumId = toValue(album);
-    if (!albumId) return;
+    // What creates a pack answers with the pack.
+    if (!albumId || isCreating.value) return;
     const asked = ++lastAsked;
     isLoading.value = true;
     const answer = await cloudLink.getPackTask(albumId);
@@ -72,11 +73,12 @@ export function usePackTask(album: MaybeRefOrGetter<number | undefined>) {
     isCreating.value = true;
     message.value = '';
     const answer = await cloudLink.createPackTask(albumId);
+    // Also for whoever has left the page by now.
+    showToast(answer.message);
     if (asked !== lastAsked) return;
     isCreating.value = false;
     if (answer.ok) task.value = answer.task;
     else message.value = answer.message;
-    showToast(answer.message);
     follow();
   }
 

@@ -8,6 +8,7 @@ import { useCloudLinkStore } from '../../stores/cloud-link';
 import { useLibraryStore } from '../../stores/library';
 import { useWorkspaceStore } from '../../stores/workspace';
 import { cloudFileName, useAlbumProgress, useCloudPhotoStates } from '../../stores/album-progress';
+import { syncOriginals } from '../album/sync-originals';
 
 export const CLOUD_STATE_LABEL: Record<CloudPhotoState, string> = {
   cloudPending: '云端待下载',
@@ -28,8 +29,8 @@ export function useGalleryAlbum() {
     const project = workspace.activeProject;
     return project?.kind === 'cloud' ? project.cloudAlbumId || undefined : undefined;
   });
-  const progress = useAlbumProgress();
   const states = useCloudPhotoStates();
+  const progress = useAlbumProgress(states);
   const items = computed(() =>
     albumId.value === undefined ? undefined : cloudLink.photoMetaMap(albumId.value),
   );
@@ -70,7 +71,7 @@ export function useGalleryAlbum() {
 
     async syncNow() {
       if (!progress.value.boundHere) return;
-      await cloudLink.pollNow();
+      await syncOriginals();
       await workspace.syncCloudProjectsFromAlbums();
     },
   };
