@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { medianRow, type Benchmark, type Row } from './measure';
+import { medianRow, p95Row, type Benchmark } from './measure';
 import { atPointerPace, openWindow, type Window } from './open-window';
 
 const ROUNDS = 7;
@@ -41,22 +41,15 @@ export const albumLooks: Benchmark = {
       return [
         medianRow('click: the page with its first section', pages, 150),
         medianRow('click: another section', sections, 150),
-        atSixty('typing while it saves: time between frames', typing),
-        atSixty('dragging a logo: time between frames', logo),
-        atSixty('dragging a sticker: time between frames', sticker),
+        p95Row('typing while it saves: time between frames', typing, 17),
+        p95Row('dragging a logo: time between frames', logo, 17),
+        p95Row('dragging a sticker: time between frames', sticker, 17),
       ];
     } finally {
       await window.close();
     }
   },
 };
-
-const atSixty = (what: string, values: number[]): Row => ({
-  what,
-  unit: 'ms',
-  values,
-  goal: { at: 'p95', value: 17 },
-});
 
 /** With a logo, and with as many stickers as it can have. */
 async function openAlbum({ evaluate, until, find }: Window) {

@@ -6,7 +6,7 @@ import { openFiles } from '../src/album-service/files';
 import { addOriginal } from '../src/album-service/originals';
 import type { Service } from '../src/album-service/service';
 import { dragExposure } from './drag';
-import { medianRow, type Benchmark } from './measure';
+import { medianRow, p95Row, type Benchmark } from './measure';
 import { openWindow, type Window } from './open-window';
 
 const ORIGINALS = 100;
@@ -28,12 +28,7 @@ export const album: Benchmark = {
       const [drags] = await Promise.all([dragExposure(window), download(window, albumId)]);
       return [
         medianRow('all of them', downloaded, 4000),
-        {
-          what: 'a slider meanwhile, input to paint',
-          unit: 'ms',
-          values: drags,
-          goal: { at: 'p95', value: 20 },
-        },
+        p95Row('a slider meanwhile, input to paint', drags, 20),
       ];
     } finally {
       await window.close();

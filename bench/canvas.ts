@@ -1,9 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import type { Benchmark, Row } from './measure';
+import { p95Row, type Benchmark, type Row } from './measure';
 import { atPointerPace, openWindow } from './open-window';
 
 const EVENTS = 240;
-const FRAME_GOAL = { at: 'p95', value: 17 } as const;
 
 /** The time between two frames of the window while the hand zooms, moves and levels the picture. */
 export const canvas: Benchmark = {
@@ -19,7 +18,7 @@ export const canvas: Benchmark = {
       await pause(2000);
       const measure = async (what: string, act: (time: number) => Promise<unknown>) => {
         const values = await window.measureFrames(() => atPointerPace(EVENTS, act));
-        rows.push({ what, unit: 'ms', values, goal: FRAME_GOAL });
+        rows.push(p95Row(what, values, 17));
       };
 
       await measure('at rest', () => pause(0));

@@ -7,7 +7,7 @@ import { cullingTasks } from '../src/main/culling/culling-tasks';
 import { packPhotos } from '../src/main/culling/group-photos';
 import { createWorkerProcess } from '../src/main/worker-process';
 import { drawPortrait } from '../tests/support/portrait';
-import { growthOf, type Benchmark, type Row } from './measure';
+import { growthOf, p95Row, type Benchmark, type Row } from './measure';
 import { atPointerPace, openWindow } from './open-window';
 import { photograph } from './photograph';
 
@@ -61,7 +61,7 @@ export const culling: Benchmark = {
           values: [await cull({ scene: 'wedding', sensitivity: 'high' })],
           goal: { at: 'max', value: 1000 },
         },
-        { what: 'frames, scrolled meanwhile', unit: 'ms', values: frames, goal: { at: 'p95', value: 17 } },
+        p95Row('frames, scrolled meanwhile', frames, 17),
         {
           what: 'the longest of them',
           unit: 'ms',

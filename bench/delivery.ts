@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { fillAlbum } from './album';
 import { dragExposure } from './drag';
 import { takePicture, timeToPaint } from './film-strip';
-import { medianRow, type Benchmark } from './measure';
+import { medianRow, p95Row, type Benchmark } from './measure';
 import { openWindow, type Window } from './open-window';
 import { photograph } from './photograph';
 
@@ -60,12 +60,7 @@ export const delivery: Benchmark = {
       if ((await sent) !== 500) throw new Error('not all photos went up');
       return [
         medianRow('key to the next photo, beside export and upload', steps, 100),
-        {
-          what: 'a slider while 500 go up, input to paint',
-          unit: 'ms',
-          values: drags,
-          goal: { at: 'p95', value: 20 },
-        },
+        p95Row('a slider while 500 go up, input to paint', drags, 20),
       ];
     } finally {
       await window.close();

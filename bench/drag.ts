@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import type { Benchmark } from './measure';
+import { p95Row, type Benchmark } from './measure';
 import { atPointerPace, openWindow, type Window } from './open-window';
 
 const MOVES = 300;
@@ -16,10 +16,7 @@ export const drag: Benchmark = {
         `document.querySelectorAll('.accordion [aria-expanded=false]').forEach((b) => b.click())`,
       );
       const withAll = await dragExposure(window);
-      return [
-        { what: 'right after the start', unit: 'ms', values: first, goal: { at: 'p95', value: 17 } },
-        { what: 'with every panel open', unit: 'ms', values: withAll, goal: { at: 'p95', value: 20 } },
-      ];
+      return [p95Row('right after the start', first, 17), p95Row('with every panel open', withAll, 20)];
     } finally {
       await window.close();
     }

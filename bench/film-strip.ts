@@ -2,7 +2,7 @@ import { link } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import sharp from 'sharp';
-import type { Benchmark, Row } from './measure';
+import { p95Row, type Benchmark, type Row } from './measure';
 import { openWindow, type Window } from './open-window';
 import { photograph } from './photograph';
 
@@ -89,8 +89,8 @@ async function switchPhotos(window: Window): Promise<Row[]> {
     await pause(700);
   }
   return [
-    { what: 'click: new JPEG of 24 megapixels', unit: 'ms', values: fresh, goal: { at: 'p95', value: 300 } },
-    { what: 'click: remembered frame', unit: 'ms', values: remembered, goal: { at: 'p95', value: 50 } },
+    p95Row('click: new JPEG of 24 megapixels', fresh, 300),
+    p95Row('click: remembered frame', remembered, 50),
   ];
 }
 
@@ -109,6 +109,5 @@ async function scrollStrip({ evaluate }: Window, count: number): Promise<Row> {
     }
     return frames;
   })()`);
-  const goal = { at: 'p95', value: 17 } as const;
-  return { what: `scrolling ${count} photos: time between frames`, unit: 'ms', values, goal };
+  return p95Row(`scrolling ${count} photos: time between frames`, values, 17);
 }

@@ -1,7 +1,7 @@
 import { link } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { Benchmark } from './measure';
+import { p95Row, type Benchmark } from './measure';
 import { atPointerPace, openWindow } from './open-window';
 import { photograph } from './photograph';
 
@@ -78,7 +78,7 @@ export const gallery: Benchmark = {
           { what: 'scrolling row by row: time between frames', values: slow },
           { what: 'rushing through: time between frames', values: fast },
         ].flatMap((row) => [
-          { ...row, unit: 'ms' as const, goal: { at: 'p95' as const, value: 17 } },
+          p95Row(row.what, row.values, 17),
           {
             ...row,
             what: `${row.what}, longest`,

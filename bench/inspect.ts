@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { watchInput } from './drag';
-import type { Benchmark, Row } from './measure';
+import { p95Row, type Benchmark, type Row } from './measure';
 import { atPointerPace, openWindow, type Window } from './open-window';
 import { photograph } from './photograph';
 
@@ -106,14 +106,9 @@ async function lookAround(window: Window, photo: string): Promise<Row[]> {
   }
   const dragged = await evaluate<number[]>('window.times');
   return [
-    { what: `first region (${photo})`, unit: 'ms', values: first, goal: { at: 'p95', value: 250 } },
-    { what: 'the same after an edit', unit: 'ms', values: edited, goal: { at: 'p95', value: 60 } },
-    { what: 'one whose tiles are kept', unit: 'ms', values: kept, goal: { at: 'p95', value: 40 } },
-    {
-      what: 'a slider meanwhile: input to paint',
-      unit: 'ms',
-      values: dragged,
-      goal: { at: 'p95', value: 20 },
-    },
+    p95Row(`first region (${photo})`, first, 250),
+    p95Row('the same after an edit', edited, 60),
+    p95Row('one whose tiles are kept', kept, 40),
+    p95Row('a slider meanwhile: input to paint', dragged, 20),
   ];
 }

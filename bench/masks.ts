@@ -19,7 +19,7 @@ import {
   samDecodePreview,
 } from '../src/main/editor/preview-session';
 import { dragExposure } from './drag';
-import { medianRow, timeDifference, timeOf, type Benchmark, type Row } from './measure';
+import { medianRow, p95Row, timeDifference, timeOf, type Benchmark, type Row } from './measure';
 import { atPointerPace, openWindow } from './open-window';
 import { photograph } from './photograph';
 
@@ -116,14 +116,9 @@ async function inWindow(): Promise<Row[]> {
     const busy = await paint();
     await evaluate('window.renders = false');
     return [
-      { what: 'painting: pointer to tint', unit: 'ms', values: quiet, goal: { at: 'p95', value: 12 } },
-      { what: 'the same while frames render', unit: 'ms', values: busy, goal: { at: 'p95', value: 12 } },
-      {
-        what: 'a colour slider over eight such layers',
-        unit: 'ms',
-        values: slider,
-        goal: { at: 'p95', value: 20 },
-      },
+      p95Row('painting: pointer to tint', quiet, 12),
+      p95Row('the same while frames render', busy, 12),
+      p95Row('a colour slider over eight such layers', slider, 20),
     ];
   } finally {
     await window.close();

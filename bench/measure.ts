@@ -24,6 +24,14 @@ export const medianRow = (what: string, values: number[], goal: number): Row => 
   goal: { at: 'median', value: goal },
 });
 
+/** What the hand feels each time: nearly every one has to keep the goal. */
+export const p95Row = (what: string, values: number[], goal: number): Row => ({
+  what,
+  unit: 'ms',
+  values,
+  goal: { at: 'p95', value: goal },
+});
+
 export function printTable(subjects: readonly { title: string; rows: readonly Row[] }[]) {
   const width = Math.max(...subjects.flatMap(({ rows }) => rows.map(({ what }) => what.length))) + 2;
   const print = (what: string, figures: string[], goal: string) =>

@@ -2,7 +2,7 @@ import { link, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RawDecodeOptions } from '#shared/editor-types';
 import { writeDng } from '../tests/support/dng';
-import type { Benchmark, Row } from './measure';
+import { p95Row, type Benchmark } from './measure';
 import { openApp } from './open-app';
 import { photograph } from './photograph';
 
@@ -36,22 +36,16 @@ export const open: Benchmark = {
           }
           return times;
         })()`);
-      const row = (what: string, values: number[], goal: number): Row => ({
-        what,
-        unit: 'ms',
-        values,
-        goal: { at: 'p95', value: goal },
-      });
       const cold = await openAll(photos);
       const coldRaw = await openAll(raws);
       const developed = await openAll(raws, { rawSource: 'libraw' });
       await openAll(photos.slice(0, 2));
       const cached = await openAll(photos.map((_, index) => photos[index % 2]));
       return [
-        row('JPEG', cold, 250),
-        row('RAW, by its own JPEG', coldRaw, 300),
-        row('RAW, developed', developed, 400),
-        row('again, still decoded', cached, 60),
+        p95Row('JPEG', cold, 250),
+        p95Row('RAW, by its own JPEG', coldRaw, 300),
+        p95Row('RAW, developed', developed, 400),
+        p95Row('again, still decoded', cached, 60),
       ];
     } finally {
       await app.close();

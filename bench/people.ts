@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { openFindings } from '../src/main/editor/findings/photo-findings';
 import { drawPortrait } from '../tests/support/portrait';
 import { dragExposure } from './drag';
-import { medianRow, type Benchmark } from './measure';
+import { medianRow, p95Row, type Benchmark } from './measure';
 import { openWindow } from './open-window';
 import { takePortraits } from './photograph';
 
@@ -71,7 +71,7 @@ export const people: Benchmark = {
       return [
         medianRow('its face', faces, 400),
         { what: 'time between frames meanwhile', unit: 'ms', values: frames, goal: { at: 'max', value: 50 } },
-        { what: 'slider to paint meanwhile', unit: 'ms', values: drags, goal: { at: 'p95', value: 20 } },
+        p95Row('slider to paint meanwhile', drags, 20),
         medianRow('person matte', await timeMattes(), 1000),
         {
           what: 'edit file, ten faces and a pose',

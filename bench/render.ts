@@ -11,7 +11,7 @@ import {
 import type { ProcessParams } from '#shared/process-params';
 import { editorHandlers } from '../src/main/editor/handlers';
 import { getDefaultParams, openPreview, renderPreview } from '../src/main/editor/preview-session';
-import type { Benchmark, Row } from './measure';
+import { p95Row, type Benchmark, type Row } from './measure';
 import { openApp } from './open-app';
 import { photograph } from './photograph';
 
@@ -88,8 +88,8 @@ async function inMainProcess(): Promise<Row[]> {
       contrast: (i % 7) / 10 - 0.3,
     }));
     return [
-      { what: 'drag frame', unit: 'ms', values: drags, goal: { at: 'p95', value: 8 } },
-      { what: 'settled frame', unit: 'ms', values: settles, goal: { at: 'p95', value: 60 } },
+      p95Row('drag frame', drags, 8),
+      p95Row('settled frame', settles, 60),
       {
         what: 'growth outside the heap, renders 17 to 28',
         unit: 'MiB',

@@ -9,8 +9,6 @@ const OPS = [
 ] as const;
 const INTENTS = [0, 0.25, 0.5, 0.75, 1];
 
-export type LadderRow = Awaited<ReturnType<typeof run>>[number];
-
 /** How a slider's effect grows along its way, and how much of it arrives. */
 export async function run() {
   const { asset, width, height, folder, apply } = await openRuns('e0-d15s');
@@ -52,5 +50,4 @@ export async function run() {
     rows,
   });
   console.log(`wrote ${folder}`);
-  return rows;
 }

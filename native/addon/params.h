@@ -26,8 +26,9 @@ pellux::Placement readPlacement(const Napi::Value&, int width, int height);
  * hold the record as long. Throws a TypeError when that doesn't fit. Without a map from the photo's fractions to the
  * buffer of that size, the buffer shows the whole photo.
  */
-pellux::LargeForms readLargeForms(const Napi::Value&, const Napi::Value& photoToBuffer, int width, int height);
 pellux::PhotoPlane readPhotoPlane(const Napi::Value&, const Napi::Value& photoToBuffer, int width, int height);
+/** Such a plane with two numbers for each cell. Those `ofBuffer` lie over the buffer as it is. */
+pellux::LargeForms readLargeForms(const Napi::Value&, const Napi::Value& photoToBuffer, int width, int height);
 
 /** The look points into the record's arrays as well, and its person mask is such a plane. */
 pellux::StyleLook readLook(const Napi::Value&, const Napi::Value& photoToBuffer, int width, int height);

@@ -12,7 +12,10 @@ struct LensDatabase {
   std::string detail;
 };
 
-/** The one in the folder `lensfun` beside the engine, or the system's, for any thread. The first call reads it, which takes a while. */
+/**
+ * The one in the folder `lensfun` beside the engine, or the system's, for any thread. The first call reads it, which
+ * takes a while.
+ */
 const LensDatabase& lensDatabase();
 
 }  // namespace pellux

@@ -15,20 +15,18 @@ const KNOWN = /^lib(raw_r|lensfun|glib-2\.0|pcre2-8|heif|de265|lcms2|jpeg|gomp|z
 
 const listOf = (items: string[]) => items.map((item) => `  - ${item}`).join('\n');
 
-/** What was built for another machine, of the files that enter a package. */
-export function foreignFiles(files: string[], target: Target): string[] {
-  return files.flatMap((path) => {
+function assertBuiltFor({ platform, arch }: Target, files: string[]) {
+  const foreign = files.flatMap((path) => {
     const built = nativeTarget(path);
-    const fits = !built || (built.platform === target.platform && built.arch === target.arch);
+    const fits = !built || (built.platform === platform && built.arch === arch);
     return fits ? [] : [`${path} (${built.platform}-${built.arch})`];
   });
+  if (foreign.length > 0) throw new Error(`Not built for ${platform}-${arch}:\n${listOf(foreign)}`);
 }
 
 /** Before anything is written. Answers the models that the package will lack. */
 export async function assertReady(files: string[], target: Target, models: ModelFile[]): Promise<string[]> {
-  const foreign = foreignFiles(files, target);
-  if (foreign.length > 0)
-    throw new Error(`Not built for ${target.platform}-${target.arch}:\n${listOf(foreign)}`);
+  assertBuiltFor(target, files);
   const faults = await Promise.all(models.map(faultOf));
   const wrong = models.filter(({ required }, i) => required && faults[i]);
   const missing = wrong.filter((model) => !isLeftOut(model));
@@ -45,9 +43,7 @@ export function assertSelfContained(appRoot: string, target: Target) {
     .filter((entry) => entry.isFile())
     .map(({ parentPath, name }) => join(parentPath, name))
     .filter(nativeTarget);
-  const foreign = foreignFiles(files, target);
-  if (foreign.length > 0)
-    throw new Error(`Not built for ${target.platform}-${target.arch}:\n${listOf(foreign)}`);
+  assertBuiltFor(target, files);
   if (target.platform !== 'linux') {
     const bound = files.filter((file) => linksOwnLibraries(file, target.platform));
     if (bound.length > 0) throw new Error(`Linked with libraries of this machine:\n${listOf(bound)}`);

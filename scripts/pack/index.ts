@@ -1,4 +1,4 @@
-import { existsSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { readManifest } from '../models/manifest.mjs';
 import { needSystemPackages, run as runProgram } from '../setup.mjs';
@@ -57,6 +57,9 @@ async function pack(target: Target, words: string[]) {
 
   for (const { name, make } of kinds) {
     const scratch = join(folder, name);
+    // An earlier pack may have broken off.
+    rmSync(scratch, { recursive: true, force: true });
+    mkdirSync(scratch);
     log(make(appRoot, target, scratch));
     rmSync(scratch, { recursive: true });
   }

@@ -6,6 +6,9 @@ export interface PackageKind {
   name: string;
   /** Debian packages with the programs that make it, and one of their files each. */
   tools: [name: string, file: string][];
-  /** Lays the package out in a folder of its own below `dist`, and answers its file. */
+  /**
+   * Lays the package out in the given folder, and answers its file. The folder is empty, and lies beside the staged
+   * application: its files can be links to that one's.
+   */
   make(appRoot: string, target: Target, folder: string): string;
 }

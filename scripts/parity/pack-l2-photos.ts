@@ -3,15 +3,16 @@ import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { sha256File } from '../models/manifest.mjs';
 import { inFolder, photosFolder, root } from './files';
-import { PHOTOS_MANIFEST, sha256Of, type PhotosManifest } from './select-l2-photos';
+import { PHOTOS_MANIFEST, type PhotosManifest } from './select-l2-photos';
 
 const ARCHIVE = join(root, 'dist-l2/pellux-parity-l2-photos.tgz');
 
 async function problemOf({ file, sha256 }: PhotosManifest['photos'][number]): Promise<string | null> {
   const path = inFolder(photosFolder, file);
   if (!existsSync(path)) return `${file}: 文件不存在`;
-  const actual = sha256 && (await sha256Of(path));
+  const actual = sha256 && (await sha256File(path));
   return actual === sha256 ? null : `${file}: sha256 不符\n  expected ${sha256}\n  got      ${actual}`;
 }
 

@@ -1,11 +1,10 @@
 /** `npm run parity:l2 [-- --src DIR ... --apply]`: chooses real photographs for the golden run. */
-import { createHash } from 'node:crypto';
-import { createReadStream, existsSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { copyFile, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, extname, join, resolve } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import { errorMessage } from '#shared/error-message';
+import { sha256File } from '../models/manifest.mjs';
 import { photosFolder, readArguments, writeJson } from './files';
 import { measurePhoto } from './photo-features';
 import { assignSlots, type Candidate, type SlotPick } from './photo-slots';
@@ -41,12 +40,6 @@ export interface PhotosManifest {
     features: Candidate['features'];
     needsHumanCheck: string | null;
   }[];
-}
-
-export async function sha256Of(path: string): Promise<string> {
-  const hash = createHash('sha256');
-  await pipeline(createReadStream(path), hash);
-  return hash.digest('hex');
 }
 
 async function photosUnder(folder: string): Promise<string[]> {
@@ -95,7 +88,7 @@ async function apply(picks: readonly SlotPick[]) {
     await copyFile(photo.file, join(photosFolder, file));
     photos.push({
       ...{ slot: slot.id, label: slot.label, file, source: photo.file },
-      ...{ sha256: await sha256Of(photo.file), bytes: photo.bytes },
+      ...{ sha256: await sha256File(photo.file), bytes: photo.bytes },
       ...{ icc: photo.icc ?? null, features: photo.features },
       needsHumanCheck: slot.needsHumanCheck ?? null,
     });

@@ -1,3 +1,4 @@
+import type { OverlayOptions } from 'sharp';
 import type { AlbumDecorationItem } from '#shared/album-decoration-types';
 import { resolveDecorationEditorRect } from '#shared/decoration-placement';
 import type { ServiceFiles } from './files';
@@ -8,14 +9,36 @@ interface Size {
   height: number;
 }
 
-/** The photo as a stream, in its own size and format, with the stickers in its pixels. The lowest comes first. */
-export async function burnStickers(
-  photo: string,
+/**
+ * Answers photos as streams, in their own size and format, with the stickers in their pixels. The lowest comes first.
+ * Most photos of an album have one size, so the last one's stickers are kept.
+ */
+export function stickerBurner(stickers: readonly AlbumDecorationItem[], pathOf: ServiceFiles['pathOf']) {
+  let laidOut: (Size & { overlays: OverlayOptions[] }) | undefined;
+
+  return async (photo: string) => {
+    const sharp = await loadSharp();
+    const { autoOrient: size, format, chromaSubsampling } = await sharp(photo).metadata();
+    if (laidOut?.width !== size.width || laidOut.height !== size.height) {
+      // Stickers as large as a photo are heavy: those of two sizes never stand side by side.
+      laidOut = undefined;
+      laidOut = { ...size, overlays: await layOut(stickers, size, pathOf) };
+    }
+    const { overlays } = laidOut;
+    const burnt = sharp(photo, { failOn: 'error' }).autoOrient().composite(overlays).keepExif().keepXmp();
+    if (format === 'png') return burnt.png();
+    if (format === 'webp') return burnt.webp({ quality: 95 });
+    if (format === 'tiff') return burnt.tiff({ compression: 'lzw' });
+    return burnt.withIccProfile('srgb').jpeg({ quality: 95, chromaSubsampling });
+  };
+}
+
+async function layOut(
   stickers: readonly AlbumDecorationItem[],
+  size: Size,
   pathOf: ServiceFiles['pathOf'],
-) {
+): Promise<OverlayOptions[]> {
   const sharp = await loadSharp();
-  const { autoOrient: size, format, chromaSubsampling } = await sharp(photo).metadata();
 
   async function overlayOf(sticker: AlbumDecorationItem) {
     const picture = pathOf(sticker.imageKey)!;
@@ -60,12 +83,7 @@ export async function burnStickers(
     return [{ input, raw: { width, height, channels: 4 as const }, left, top }];
   }
 
-  const overlays = (await Promise.all(stickers.map(overlayOf))).flat();
-  const burnt = sharp(photo, { failOn: 'error' }).autoOrient().composite(overlays).keepExif().keepXmp();
-  if (format === 'png') return burnt.png();
-  if (format === 'webp') return burnt.webp({ quality: 95 });
-  if (format === 'tiff') return burnt.tiff({ compression: 'lzw' });
-  return burnt.withIccProfile('srgb').jpeg({ quality: 95, chromaSubsampling });
+  return (await Promise.all(stickers.map(overlayOf))).flat();
 }
 
 const atLeastOne = (length: number) => Math.max(Math.round(length), 1);

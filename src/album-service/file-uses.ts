@@ -37,6 +37,6 @@ export async function removeUnusedFiles(database: ServiceDatabase, files: Servic
   for (const { place, kind, id } of await files.places()) {
     // Asked one by one: an album may have begun meanwhile.
     if (!isThere[kind].get(id)) await files.removePlace(place);
-    else await files.removeFrom(place, (key, storedAt) => !keys.has(key) && storedAt < now - WAITING_MS);
+    else await files.removeFrom(place, now - WAITING_MS, keys);
   }
 }

@@ -29,12 +29,12 @@ export interface ServiceFiles {
   copyOf(key: string): Promise<StoredFile>;
   /** Null for a key that was never given. */
   pathOf(key: string): string | null;
+  /** What can't go now, such as a file that is being read, goes at a later start. */
   remove(key: string | null | undefined): Promise<void>;
-  /** What can't go now, such as a file that is being read, goes at the next start. */
   removePlace(place: Place): Promise<void>;
   places(): Promise<{ place: Place; kind: (typeof KINDS)[number]; id: number }[]>;
-  /** `storedAt` is by the system's clock. */
-  removeFrom(place: Place, isDue: (key: string, storedAt: number) => boolean): Promise<void>;
+  /** What was stored before that time, by the system's clock, but for the keys to keep. */
+  removeFrom(place: Place, before: number, kept: ReadonlySet<string>): Promise<void>;
 }
 
 /** Files under keys that nobody can guess. `pictures` holds those that come with the service. */
@@ -45,6 +45,10 @@ export async function openFiles(folder: string, pictures?: string): Promise<Serv
   await mkdir(incoming, { recursive: true });
 
   const pathOf = (key: string) => join(folder, key);
+  const remove = (key: string) =>
+    rm(pathOf(key), { recursive: true, force: true, maxRetries: 5 }).catch((error) =>
+      console.error('[album-service] files stay for now:', error),
+    );
 
   /** It has its key only when it is whole. */
   async function add(place: Place, name: string, write: (path: string) => Promise<unknown>) {
@@ -84,11 +88,8 @@ export async function openFiles(folder: string, pictures?: string): Promise<Serv
       if (official) return pictures ? join(pictures, 'official', official[1]) : null;
       return /^(albums|users)\/\d+\/[\w-]+(\.[a-z\d]+)?$/.test(key) ? pathOf(key) : null;
     },
-    remove: async (key) => void (key && (await rm(pathOf(key), { force: true }))),
-    removePlace: (place) =>
-      rm(pathOf(place), { recursive: true, force: true, maxRetries: 5 }).catch((error) =>
-        console.error('[album-service] files stay for now:', error),
-      ),
+    remove: async (key) => void (key && (await remove(key))),
+    removePlace: remove,
     async places() {
       const found = KINDS.map(async (kind) => {
         const ids = (await readdir(pathOf(kind)).catch(() => [])).map(Number).filter(Number.isSafeInteger);
@@ -96,12 +97,14 @@ export async function openFiles(folder: string, pictures?: string): Promise<Serv
       });
       return (await Promise.all(found)).flat();
     },
-    async removeFrom(place, isDue) {
-      for (const name of await readdir(pathOf(place))) {
+    async removeFrom(place, before, kept) {
+      // Others may remove the same files meanwhile.
+      for (const name of await readdir(pathOf(place)).catch(() => [])) {
         const key = `${place}/${name}`;
+        if (kept.has(key)) continue;
+        const found = await stat(pathOf(key)).catch(() => null);
         // Not when it was written: that is older in a copy.
-        const { ctimeMs } = await stat(pathOf(key));
-        if (isDue(key, ctimeMs)) await rm(pathOf(key), { force: true });
+        if (found && found.ctimeMs < before) await remove(key);
       }
     },
   };

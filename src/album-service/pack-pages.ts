@@ -24,17 +24,20 @@ interface PackedPhoto {
 
 interface OpenPack extends PackRow {
   album_name: string;
-  photos: PackedPhoto[];
 }
 
 /** What a pack's link shows to whoever knows its extraction code. */
 export function servePackPages({ app, database, files, switches }: Service) {
-  const find = database.prepare<[string], PackRow & { album_name: string }>(
+  const find = database.prepare<[string], OpenPack>(
     `SELECT packs.*, albums.name AS album_name FROM packs JOIN albums ON albums.id = album_id
      WHERE link_token = ? AND status IN ('success', 'partial') AND deleted_at IS NULL`,
   );
   const photosOf = database.prepare<[number], PackedPhoto>(
     'SELECT * FROM pack_files WHERE pack_id = ? AND file_key IS NOT NULL ORDER BY record_id',
+  );
+  // A page of thousands of pictures asks as many times.
+  const photoOf = database.prepare<[number, number], PackedPhoto>(
+    'SELECT * FROM pack_files WHERE pack_id = ? AND file_key IS NOT NULL AND record_id = ?',
   );
 
   /** The code goes with each address: the window keeps nothing. */
@@ -44,10 +47,20 @@ export function servePackPages({ app, database, files, switches }: Service) {
       if (!pack) return c.html(page('分享已失效', html`<p>该分享不存在，或相册已被删除。</p>`), 404);
       const code = c.req.query('code')?.trim().toUpperCase();
       if (code !== pack.password) return c.html(codePage(pack.album_name, code !== undefined));
-      return answer({ ...pack, photos: photosOf.all(pack.id) }, c);
+      return answer(pack, c);
+    });
+  const showPhoto = (
+    path: string,
+    answer: (photo: PackedPhoto, pack: OpenPack, c: Context) => Response | Promise<Response>,
+  ) =>
+    show(`/${path}/:id`, (pack, c) => {
+      const photo = photoOf.get(pack.id, Number(c.req.param('id')));
+      return photo ? answer(photo, pack, c) : c.notFound();
     });
 
-  show('', ({ album_name: name, photos, ...pack }, c) => {
+  show('', (pack, c) => {
+    const name = pack.album_name;
+    const photos = photosOf.all(pack.id);
     const to = linksOf(pack);
     return c.html(
       page(
@@ -68,13 +81,12 @@ export function servePackPages({ app, database, files, switches }: Service) {
     );
   });
 
-  show('/photo/:id', ({ photos, ...pack }, c) => {
+  showPhoto('photo', ({ record_id: id, file_name: name }, pack, c) => {
     const to = linksOf(pack);
-    const index = photos.findIndex(({ record_id: id }) => id === Number(c.req.param('id')));
-    if (index < 0) return c.notFound();
-    const step = (photo: PackedPhoto | undefined, text: string) =>
-      photo ? html`<a href="${to(`photo/${photo.record_id}`)}">${text}</a>` : '';
-    const { record_id: id, file_name: name } = photos[index];
+    const photos = photosOf.all(pack.id);
+    const index = photos.findIndex((photo) => photo.record_id === id);
+    const step = (other: PackedPhoto | undefined, text: string) =>
+      other ? html`<a href="${to(`photo/${other.record_id}`)}">${text}</a>` : '';
     return c.html(
       page(
         name,
@@ -92,33 +104,32 @@ export function servePackPages({ app, database, files, switches }: Service) {
     ['small', THUMBNAIL_EDGE],
     ['large', SCREEN_EDGE],
   ] as const) {
-    show(`/${path}/:id`, async ({ photos }, c) => {
-      const photo = photos.find(({ record_id: id }) => id === Number(c.req.param('id')));
-      if (!photo) return c.notFound();
+    showPhoto(path, async ({ file_key: key }, _, c) => {
       const sharp = await loadSharp();
-      const picture = await sharp(files.pathOf(photo.file_key)!)
+      const picture = await sharp(files.pathOf(key)!)
         .autoOrient()
         .resize(edge, edge, { fit: 'inside', withoutEnlargement: true })
         .jpeg()
         .toBuffer();
-      return c.body(picture as Uint8Array<ArrayBuffer>, 200, { 'content-type': 'image/jpeg' });
+      return c.body(picture as Uint8Array<ArrayBuffer>, 200, {
+        'content-type': 'image/jpeg',
+        // Each way back to the overview would have them made again.
+        'cache-control': 'private, max-age=86400',
+      });
     });
   }
 
-  show('/file/:id', async ({ photos }, c) => {
-    const photo = photos.find(({ record_id: id }) => id === Number(c.req.param('id')));
-    if (!photo) return c.notFound();
-    const { file_name: name, file_key: key } = photo;
+  showPhoto('file', async ({ file_name: name, file_key: key }, _, c) => {
     const exchange = { ...(c.env as HttpBindings), headers: { 'content-disposition': asDownload(name) } };
     await sendFile({ path: files.pathOf(key)!, name }, exchange, switches);
     return RESPONSE_ALREADY_SENT;
   });
 
-  show('/all', async ({ album_name: albumName, photos }, c) => {
+  show('/all', async ({ id: packId, album_name: albumName }, c) => {
     const { outgoing } = c.env as HttpBindings;
     const zip = new ZipFile();
     let reading: ReadStream | undefined;
-    for (const { file_name: name, file_key: key } of photos) {
+    for (const { file_name: name, file_key: key } of photosOf.all(packId)) {
       const path = files.pathOf(key)!;
       const { size, mtime } = await stat(path);
       // Photos are as small as they can be.

@@ -128,7 +128,10 @@ test('a restart goes on with a pack, and the next one comes under the link that 
   }, 10_000);
 
   await finish(albumId, 'd.jpg', '#fff');
-  const second = await pack(albumId);
-  expect(second).toMatchObject({ total: 4, shareLink: first.shareLink, sharePwd: first.sharePwd });
+  const { shareLink, sharePwd } = first;
+  const { data: waiting } = await owner.ask('createPackTask', { args: { albumId } });
+  expect(waiting).toMatchObject({ status: 'pending', shareLink, sharePwd });
+  expect(await readPage(service.host, `${shareLink}?code=${sharePwd}`)).toMatch(/共 [34] 张/);
+  expect(await pack(albumId)).toMatchObject({ total: 4, shareLink, sharePwd });
   expect(await readPage(service.host, `${first.shareLink}?code=${first.sharePwd}`)).toContain('共 4 张');
 });

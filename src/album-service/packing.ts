@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { AlbumDecorationItem } from '#shared/album-decoration-types';
 import { cleanName, photoNameKey } from '#shared/album-photo-names';
 import type { AlbumPackTask } from '#shared/cloud-link-types';
-import { burnStickers } from './burn-stickers';
+import { stickerBurner } from './burn-stickers';
 import { decorationsOf } from './decorations';
 import { servePackPages } from './pack-pages';
 import { readableCode } from './readable-code';
@@ -60,17 +60,17 @@ export function packingWork(service: Service) {
     for (const key of keys) await files.remove(key);
   }
 
-  async function packPhoto(recordId: number, stickers: readonly AlbumDecorationItem[]): Promise<string> {
+  async function packPhoto(recordId: number, burn: ReturnType<typeof stickerBurner> | null): Promise<string> {
     const key = finishedKey.get(recordId);
     if (!key) throw new Error('the photo is no longer in the album');
     try {
-      if (stickers.length === 0) return (await files.copyOf(key)).key;
-      const stream = await burnStickers(files.pathOf(key)!, stickers, files.pathOf);
+      if (!burn) return (await files.copyOf(key)).key;
+      const stream = await burn(files.pathOf(key)!);
       const [, albumId] = key.split('/');
       return (await files.receive(`albums/${Number(albumId)}`, { name: key, stream })).key;
     } catch (error) {
       // It has been sent back anew meanwhile.
-      if (finishedKey.get(recordId) !== key) return packPhoto(recordId, stickers);
+      if (finishedKey.get(recordId) !== key) return packPhoto(recordId, burn);
       throw error;
     }
   }
@@ -78,11 +78,12 @@ export function packingWork(service: Service) {
   async function make(pack: PackRow, signal: AbortSignal) {
     database.prepare(`UPDATE packs SET status = 'running' WHERE id = ?`).run(pack.id);
     const stickers = JSON.parse(pack.decorations) as AlbumDecorationItem[];
+    const burn = stickers.length > 0 ? stickerBurner(stickers, files.pathOf) : null;
     for (let photo; !signal.aborted && (photo = nextPhoto.get(pack.id));) {
       const { record_id: recordId, file_name: name } = photo;
       let key: string | null = null;
       try {
-        key = await packPhoto(recordId, stickers);
+        key = await packPhoto(recordId, burn);
       } catch (error) {
         // The disk is full, and no better for the next one.
         if (error instanceof Refusal) return fail(pack, error.message);
@@ -136,14 +137,18 @@ export function packingWork(service: Service) {
     });
   work();
 
+  const handedOver = database.prepare<[number], PackRow>(
+    `SELECT * FROM packs WHERE album_id = ? AND ${IS_FINISHED} ORDER BY id DESC LIMIT 1`,
+  );
   function taskOf(pack: PackRow): AlbumPackTask {
-    const isFinished = pack.status === 'success' || pack.status === 'partial';
+    // The client's link goes on working while the next pack is made, and when that fails.
+    const shared = handedOver.get(pack.album_id);
     return {
       status: pack.status,
       ...count.get(pack.id)!,
       createdAt: new Date(pack.created_at).toISOString(),
-      shareLink: isFinished ? `${service.address()}share/${pack.link_token}` : '',
-      sharePwd: isFinished ? pack.password : '',
+      shareLink: shared ? `${service.address()}share/${shared.link_token}` : '',
+      sharePwd: shared?.password ?? '',
       errorMsg: pack.error,
     };
   }

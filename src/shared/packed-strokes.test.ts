@@ -42,6 +42,12 @@ test('while the hand moves, painted layers are only named', () => {
   expect(JSON.stringify(frames[1]).length).toBeLessThan(1500);
   // Who has never heard of them renders nothing wrong; the next full frame tells all.
   expect(() => createStrokeWay().read(frames[1])).toThrow(STALE_RENDER_REQUEST);
+
+  // Another photo has it too, and the hand goes to and fro between them.
+  const pasted = structuredClone(layer);
+  for (const localAdjustments of [[pasted], [layer], [pasted]]) {
+    expect(read(across(pack({ localAdjustments }, true)))).toEqual({ localAdjustments });
+  }
 });
 
 test('steps that share a painted layer carry it once', () => {

@@ -99,16 +99,20 @@ const MAX_STATES = 64;
 
 /** One way for strokes: the page has the one end, the main process the other. */
 export function createStrokeWay() {
-  const sent = new WeakSet<PackedBrush>();
+  /** With the message before. Of an older one, the other end may have forgotten them. */
+  let sent = new Set<PackedBrush>();
   const known: { layerId: string; brush: PackedBrush; mask: BrushMask }[] = [];
 
-  const pack = (mask: Mask, isBrief: boolean): Mask => {
-    if (mask?.kind !== 'brush' || !Array.isArray(mask.strokes)) return mask;
-    const brush = packBrush(mask);
-    const isKnown = sent.has(brush);
-    sent.add(brush);
-    const { kind, id } = brush;
-    return (isBrief && isKnown ? { kind, id } : brush) as unknown as Mask;
+  const pack = <Some extends Params>(params: Some, isBrief = false): Some => {
+    const before = sent;
+    sent = new Set();
+    return withMasks(params, (mask) => {
+      if (mask?.kind !== 'brush' || !Array.isArray(mask.strokes)) return mask;
+      const brush = packBrush(mask);
+      sent.add(brush);
+      const { kind, id } = brush;
+      return (isBrief && before.has(brush) ? { kind, id } : brush) as unknown as Mask;
+    });
   };
 
   const read = (mask: Mask, layerId: string): Mask => {
@@ -133,9 +137,8 @@ export function createStrokeWay() {
   };
 
   return {
-    /** `isBrief` only names the masks that have gone this way before: for frames that follow the hand. */
-    pack: <Some extends Params>(params: Some, isBrief = false): Some =>
-      withMasks(params, (mask) => pack(mask, isBrief)),
+    /** `isBrief` only names the masks that the message before had as well: for frames that follow the hand. */
+    pack,
     /** What comes again unchanged is the same record again, and with it all that was made of it. */
     read: <Some extends Params>(params: Some): Some => withMasks(params, read),
   };

@@ -1,11 +1,12 @@
 import { execFileSync } from 'node:child_process';
 import { chmodSync, copyFileSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { packagedUpdateFeedPath } from '#shared/update-feed';
 import { addFeedRelease, updateFeed } from '../feed';
 import type { PackageKind } from '../kind';
 import { packagedResourcesRoot } from '../layout';
 import { PRODUCT } from '../product';
-import { addIcon, desktopEntry, emptyFolder, linkTree, squash, write } from './parts';
+import { addIcon, desktopEntry, linkTree, squash, write } from './parts';
 
 const RUNTIME = 'scripts/pack/linux/appimage-runtime.c';
 const LIBRARIES = ['squashfuse_ll', 'squashfuse', 'fuse3', 'zstd', 'lzma', 'z', 'pthread'];
@@ -21,7 +22,7 @@ export const appImage: PackageKind = {
     ['zlib1g-dev', '/usr/include/zlib.h'],
   ],
   make(appRoot, target, folder) {
-    const root = join(emptyFolder(folder), 'AppDir');
+    const root = join(folder, 'AppDir');
     const resources = packagedResourcesRoot(root, 'linux');
     linkTree(appRoot, root);
     symlinkSync(PRODUCT.program, join(root, 'AppRun'));
@@ -32,7 +33,7 @@ export const appImage: PackageKind = {
     copyFileSync(RUNTIME, join(resources, 'appimage-runtime.c'));
     const feed = updateFeed();
     // The other kinds of package can't replace themselves.
-    if (feed) write(resources, 'app-update.yml', feed);
+    if (feed) writeFileSync(packagedUpdateFeedPath(resources), feed);
 
     const runtime = join(folder, 'runtime');
     const image = join(folder, 'image');

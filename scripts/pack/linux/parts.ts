@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { copyFileSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { PRODUCT } from '../product';
 
@@ -17,13 +17,6 @@ Terminal=false
 Categories=Utility;
 StartupWMClass=${PRODUCT.program}
 `;
-
-/** An empty folder to lay the package out in. Below `dist`, its files can be links to the staged ones. */
-export function emptyFolder(folder: string) {
-  rmSync(folder, { recursive: true, force: true });
-  mkdirSync(folder, { recursive: true });
-  return folder;
-}
 
 export function linkTree(from: string, to: string) {
   mkdirSync(dirname(to), { recursive: true });

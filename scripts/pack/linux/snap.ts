@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import type { PackageKind } from '../kind';
 import { PRODUCT } from '../product';
-import { addIcon, DEBIAN_ARCH, desktopEntry, emptyFolder, linkTree, write } from './parts';
+import { addIcon, DEBIAN_ARCH, desktopEntry, linkTree, write } from './parts';
 
 const { program, version } = PRODUCT;
 
@@ -13,7 +13,7 @@ export const snap: PackageKind = {
     ['squashfs-tools', '/usr/bin/mksquashfs'],
   ],
   make(appRoot, { arch }, folder) {
-    const root = join(emptyFolder(folder), program);
+    const root = join(folder, program);
     linkTree(appRoot, root);
     write(root, 'meta/snap.yaml', metadata(DEBIAN_ARCH[arch]));
     addIcon(root, 'meta/gui/icon.png');

@@ -28,9 +28,7 @@ const macFile = ({ arch }: Target, type: string) => `dist/${name}-${version}-${a
 
 /** Makes a bundle of the staged application, and signs it where there is a certificate. */
 function makeBundle(appRoot: string, folder: string): string {
-  rmSync(folder, { recursive: true, force: true });
   const bundle = join(folder, `${name}.app`);
-  mkdirSync(folder, { recursive: true });
   execFileSync('cp', ['-R', appRoot, bundle]);
   const contents = join(bundle, 'Contents');
   const { node, entry } = packagedPrograms(bundle, 'darwin');
@@ -92,7 +90,7 @@ ${places.join('\n')}
 end tell`;
 }
 
-/** What the updater loads: only packages with a feed need it. */
+/** For the feed's folder. Nothing loads it yet: of all packages, only AppImages update themselves. */
 export const zip: PackageKind = {
   name: 'zip',
   tools: [],

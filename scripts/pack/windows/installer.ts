@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { cpSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { PackageKind } from '../kind';
 import { packagedPrograms } from '../layout';
@@ -16,8 +16,6 @@ export const nsis: PackageKind = {
     for (const { from, to, files } of [...winOrtDllExtraFiles(target), ...winVcRedistExtraFiles(target)])
       for (const file of files) cpSync(join(from, file), join(appRoot, to, file));
     cpSync('build/icon.ico', join(appRoot, `${program}.ico`));
-    rmSync(folder, { recursive: true, force: true });
-    mkdirSync(folder, { recursive: true });
     const script = join(folder, 'setup.nsi');
     // The byte order mark tells the compiler that the text is Unicode.
     writeFileSync(script, `\ufeff${installerScript(appRoot, target)}`);

@@ -72,7 +72,8 @@ function load(path: string, options?: ModelOptions): Loaded {
   const usual = { intraOpNumThreads: THREADS, interOpNumThreads: 1, logSeverityLevel: 3 } as const;
   const session = getOrt()
     .InferenceSession.create(path, {
-      ...{ ...usual, ...options },
+      ...usual,
+      ...options,
       // Its threads sleep while they wait for each other: spinning, they would take half the processor from the photo.
       extra: { session: { intra_op: { allow_spinning: '0' } }, ...options?.extra },
       ...(isParityMode && { executionProviders: ['cpu'] }),

@@ -5,7 +5,7 @@ import {
   type CullingPhotoInput,
   type EyeBlinkRequest,
 } from '#shared/culling-types';
-import { errorMessage } from '#shared/error-message';
+import { errorCode, errorMessage } from '#shared/error-message';
 import { isYunetBundled } from '../editor/yunet-face-detector';
 import { runScan } from '../library/library-processes';
 import { scoreAesthetic } from './aesthetic';
@@ -83,7 +83,7 @@ export async function analyzePhotos(
       if (ms > perPhotoTimeoutMs) vain = 0;
       return analysis;
     } catch (error) {
-      if ((error as { code?: unknown }).code === 'DEADLINE_EXCEEDED') vain++;
+      if (errorCode(error) === 'DEADLINE_EXCEEDED') vain++;
       throw error;
     } finally {
       atWork.delete(beside);

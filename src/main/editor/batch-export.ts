@@ -62,7 +62,9 @@ export async function runBatchExport(run: BatchExportRun): Promise<BatchExportSu
   const waiting = [...sourcePaths];
   const prepare = (count: number) => {
     while (ahead.length < count && waiting.length > 0) {
-      const item = prepareItem(waiting.shift()!);
+      const sourcePath = waiting.shift()!;
+      // In their order: a photo that is open keeps its place until it is rendered, and one before it may need that.
+      const item = Promise.allSettled(ahead.slice(-1)).then(() => prepareItem(sourcePath));
       // Looked at in its turn.
       item.catch(() => {});
       ahead.push(item);

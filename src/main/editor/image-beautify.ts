@@ -7,6 +7,7 @@ import { isImageBeautifyIdentity, replacesSky } from '#shared/process-params';
 import { SKY_PRESETS } from '#shared/sky-presets';
 import { BACKDROP_LONG_EDGE, boxBlurMasked, measureBackdrop, measureBorder } from './backdrop';
 import { computeDragProxySize } from './drag-proxy';
+import { invertMask } from './local-mask';
 
 export interface ImageBeautifyOptions extends ImageBeautifyProcessParams {
   personMask: Float32Array;
@@ -56,7 +57,7 @@ export function applyBackgroundReplace(
   const person = { data: mask, width: maskWidth, height: maskHeight };
   const fill = fillOf(person, color, opacity, blend, feather);
   if (!fill) return rgb;
-  const behind = { ...person, data: mask.map((value) => 1 - value) };
+  const behind = { ...person, data: invertMask(mask) };
   const border = measureBorder(smallOf(rgb, width, height), behind);
   return changeBackground(rgb, width, height, { person, fill: { ...fill, border } }, { atOnce: true });
 }

@@ -24,7 +24,12 @@ export function resampleMask(
   return mask;
 }
 
-export const invertMask = (mask: Float32Array): Float32Array => mask.map((value) => 1 - value);
+/** A plain loop: the array's own `map` holds up the event loop for many times as long. */
+export function invertMask(mask: Float32Array): Float32Array {
+  const inverted = new Float32Array(mask.length);
+  for (let at = 0; at < mask.length; at++) inverted[at] = 1 - mask[at];
+  return inverted;
+}
 
 /** The mean value. */
 export const maskCoverage = (mask: Float32Array): number =>

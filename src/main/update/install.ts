@@ -1,4 +1,5 @@
 import { createReadStream } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { errorMessage } from '#shared/error-message';
 import { systemErrorText } from '#shared/system-error-text';
@@ -14,6 +15,8 @@ export async function replaceAppImage(appImage: string, installer: string) {
   // At its end the application waits only so long for a slow disk.
   await removeAbandonedFiles(dirname(appImage));
   await replaceFile(appImage, createReadStream(installer), { mode: 0o755 });
+  // As large as the application, it would lie in the cache until the next update.
+  await rm(installer, { force: true }).catch(() => {});
 }
 
 /** Ends the application, and has the update take its place. */

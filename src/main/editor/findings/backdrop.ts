@@ -2,6 +2,7 @@ import type { MattePlane } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { runModelTask } from '../../ai/model-process';
 import { BACKDROP_LONG_EDGE } from '../backdrop';
+import { invertMask } from '../local-mask';
 import type { Finder } from './finders';
 import { fitFrame } from './frames';
 
@@ -18,9 +19,7 @@ export const personBorder: Finder<'personBorder'> = {
   from: ['person'],
   async find(photo, { person }, signal) {
     if (person === undefined) throw new Error('it is not known where people are');
-    if (!person) return null;
-    const behind = { ...person, data: person.data.map((value) => 1 - value) };
-    return borderOf(photo, behind, signal);
+    return person && borderOf(photo, { ...person, data: invertMask(person.data) }, signal);
   },
 };
 

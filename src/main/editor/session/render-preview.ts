@@ -127,7 +127,7 @@ async function gradeSession(session: Session, params: ProcessParams, pass: Pass)
       fileLongEdge: Math.max(sourceSize.width, sourceSize.height),
     },
     findings: session.findings.known,
-    forms: graded.clarity ? await formsOfPhoto(frame) : undefined,
+    forms: graded.clarity ? await formsOfPhoto(input) : undefined,
   };
   if (flags.previewStageCache) context.cache = stages;
 

@@ -24,7 +24,7 @@ export function useCloudPhotoStates(): ComputedRef<ReadonlyMap<string, CloudPhot
 
   return computed(() => {
     const albumId = workspace.activeProject?.cloudAlbumId;
-    const boundHere = albumId !== undefined && cloudLink.binding?.albumId === albumId;
+    const boundHere = cloudLink.isBoundTo(albumId);
     const meta = albumId === undefined ? undefined : cloudLink.photoMetaMap(albumId);
     const exported = new Set(library.exportedIds);
     // Under the names that the library shows.
@@ -68,7 +68,7 @@ export function useAlbumProgress(): ComputedRef<AlbumProgress> {
     const project = workspace.activeProject;
     const albumId = openAlbumId.value;
     const isManual = project?.kind === 'cloud' && project.enableManualRetouch !== false;
-    const boundHere = albumId !== undefined && cloudLink.binding?.albumId === albumId;
+    const boundHere = cloudLink.isBoundTo(albumId);
     const meta = albumId === undefined ? new Map() : cloudLink.photoMetaMap(albumId);
 
     const { photos } = library;

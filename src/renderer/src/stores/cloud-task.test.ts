@@ -51,7 +51,8 @@ async function startTask(...ids: string[]) {
       snapshot.uploadedFileNames = [...snapshot.uploadedFileNames, originalFileName];
       return { ok: true, data: { succeeded: 1, failed: 0 } };
     },
-    'cloudLink:pollNow': () => ({ ok: true, data: snapshot }),
+    'cloudLink:pollNow': () =>
+      service.accepts ? { ok: true, data: snapshot } : { ok: false, message: '没有网络' },
     'editor:exportImage': async (request) => {
       exports.push(request);
       await wait(500);
@@ -204,11 +205,15 @@ test('one key sends the photo back as it was then, and opens the next one that n
 });
 
 test('the queue takes in what arrives, loses what others have sent back, and ends with its project', async () => {
-  const { task, library, link, workspace, uploads, snapshot, show, pass } = await startTask();
+  const { task, library, link, workspace, service, uploads, snapshot, show, pass } = await startTask();
   const queue = () => task.queueIds.join('');
   expect([task.phase, task.positionLabel]).toEqual(['exhausted', '0 / 0']);
   await Promise.all([task.pullMorePending(), pass(100)]);
   expect(task.lastError).toBe('暂无新的待修原图');
+  service.accepts = false;
+  await Promise.all([task.pullMorePending(), pass(100)]);
+  expect(task.lastError).toBe('没有网络');
+  service.accepts = true;
   library.exportedIds = ['a'];
   show('a', 'b', 'c');
   await pass(100);

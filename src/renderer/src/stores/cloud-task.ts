@@ -40,11 +40,7 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
 
   const isCloudTaskContext = computed(() => {
     const project = workspace.activeProject;
-    return (
-      project?.kind === 'cloud' &&
-      Boolean(project.cloudAlbumId) &&
-      cloudLink.binding?.albumId === project.cloudAlbumId
-    );
+    return project?.kind === 'cloud' && cloudLink.isBoundTo(project.cloudAlbumId);
   });
   const isCloudTaskMode = computed(() => isCloudTaskContext.value && !focusMode.value);
   const currentPhotoId = computed(() => queueIds.value[currentIndex.value] ?? null);
@@ -235,8 +231,9 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
     if (step.value) return;
     const { activeProjectId } = workspace;
     lastError.value = null;
+    let synced;
     try {
-      await cloudLink.pollNow();
+      synced = await cloudLink.pollNow();
     } catch (failure) {
       lastError.value = failureText(failure, '同步失败');
       return;
@@ -245,7 +242,8 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
     rebuildQueue({ resetBatch: true });
     if (queueLength.value > 0) return openCurrent();
     const isMore = (workspace.activeProject?.pendingCount ?? 0) > 0;
-    lastError.value = isMore ? '云端仍有原图下载中，请稍后再拉' : '暂无新的待修原图';
+    if (!synced.ok) lastError.value = synced.message;
+    else lastError.value = isMore ? '云端仍有原图下载中，请稍后再拉' : '暂无新的待修原图';
   }
 
   /** The photo stays in the queue. */
@@ -299,7 +297,7 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
 
   /** Answers why the album doesn't have it. */
   async function sendBack({ albumId, fileName }: AlbumPhoto, localPath: string): Promise<string | null> {
-    if (cloudLink.binding?.albumId !== albumId) return '绑定的相册已更换';
+    if (!cloudLink.isBoundTo(albumId)) return '绑定的相册已更换';
     const answer = await cloudLink.uploadToAlbum(albumId, [{ localPath, originalFileName: fileName }]);
     if (!answer.ok) return answer.message;
     return answer.result.failed === 0 ? null : '回传失败，请重试';

@@ -35,7 +35,7 @@ type Change = (decoration: AlbumDecorationItem) => AlbumDecorationItem;
 
 export const isAnchored = (decoration: AlbumDecorationItem) =>
   decorationEditorMode(decoration) === 'anchored';
-const hasSize = ({ origWidth, origHeight }: DecorationLibraryItem) =>
+export const hasSize = ({ origWidth, origHeight }: DecorationLibraryItem) =>
   Number(origWidth) > 0 && Number(origHeight) > 0;
 
 function placed(

@@ -1,6 +1,5 @@
 import { ref, toValue, watch, type MaybeRefOrGetter } from 'vue';
 import type { AlbumProgress } from '#shared/cloud-link-types';
-import type { ProjectRecord } from '#shared/library-types';
 import { useAuthStore } from '../../stores/auth';
 import { useCloudLinkStore } from '../../stores/cloud-link';
 import { albumMediaDetailToSlots, albumMediaHasFace } from '../../utils/album-media';
@@ -14,11 +13,6 @@ export interface DeliveryCheck {
   text: string;
   /** What its button does while something is missing. */
   action?: { label: string; to: 'media' | 'watermark' | 'send-back'; isPrimary?: boolean };
-}
-
-export function retouchLabel(project: ProjectRecord | null | undefined): string {
-  if (project?.enableManualRetouch !== false) return '人工修图';
-  return project.enableAiRetouch ? 'AI修图' : '无修图';
 }
 
 /** Why no pack can begin; empty when one can. */
@@ -45,12 +39,12 @@ export function useAlbumLooks(album: MaybeRefOrGetter<number | undefined>) {
       if (!albumId) return;
       if (auth.panBound === null) void auth.refreshPanStatus();
       const [media, watermarks] = await Promise.all([
-        cloudLink.findAlbumMedia(albumId),
-        cloudLink.listWatermarkImages(albumId),
+        cloudLink.findAlbumMedia(albumId).catch(() => null),
+        cloudLink.listWatermarkImages(albumId).catch(() => null),
       ]);
       if (albumId !== toValue(album)) return;
-      hasMedia.value = media.ok && albumMediaHasFace(albumMediaDetailToSlots(media.detail));
-      watermarkCount.value = watermarks.ok ? watermarks.list.length : 0;
+      hasMedia.value = !!media?.ok && albumMediaHasFace(albumMediaDetailToSlots(media.detail));
+      watermarkCount.value = watermarks?.list.length ?? 0;
     },
     { immediate: true },
   );

@@ -14,7 +14,7 @@ export interface ProjectFilter {
   ascending: boolean;
 }
 
-export const RETOUCH_LABELS: Record<AlbumRetouchMode, string> = {
+const RETOUCH_LABELS: Record<AlbumRetouchMode, string> = {
   manual: '人工修图',
   ai: 'AI修图',
   none: '无修图',
@@ -22,10 +22,12 @@ export const RETOUCH_LABELS: Record<AlbumRetouchMode, string> = {
 
 export const isCloud = ({ kind }: ProjectRecord) => kind === 'cloud';
 
-export function retouchMode({ enableManualRetouch, enableAiRetouch }: ProjectRecord): AlbumRetouchMode {
+function retouchMode({ enableManualRetouch, enableAiRetouch }: ProjectRecord): AlbumRetouchMode {
   if (enableManualRetouch !== false) return 'manual';
   return enableAiRetouch ? 'ai' : 'none';
 }
+
+export const retouchLabel = (project: ProjectRecord) => RETOUCH_LABELS[retouchMode(project)];
 
 /** An album without a readable end never ends. */
 export function isAlbumEnded({ activityEndTime }: ProjectRecord, now = Date.now()): boolean {
@@ -68,6 +70,6 @@ export function coverBadge(project: ProjectRecord): string {
   const localCount = project.photos?.length === 0 ? 0 : photoCount;
   if (pendingCount > 0) return `云端待下载 ${pendingCount} · 本地 ${localCount}`;
   if (isAlbumEnded(project)) return `已结束 · ${photoCount}张`;
-  const mode = RETOUCH_LABELS[retouchMode(project)];
+  const mode = retouchLabel(project);
   return photoCount > 0 ? `${mode} · ${photoCount}张` : mode;
 }

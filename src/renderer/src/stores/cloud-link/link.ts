@@ -100,6 +100,10 @@ function mergeUploaded({ albumId, fileNames }: { albumId: number; fileNames: str
   }
 }
 
+/** Whether this machine works for that album. */
+export const isBoundTo = (albumId: number | undefined): boolean =>
+  albumId !== undefined && state.snapshot?.binding?.albumId === albumId;
+
 export function openPanel() {
   state.panelOpen = true;
   refresh().catch((error) => console.error('[cloud-link] the link state could not be read:', error));
@@ -166,11 +170,12 @@ export async function setEnabled(on: boolean): Promise<boolean> {
   return true;
 }
 
-export async function pollNow(): Promise<void> {
+export async function pollNow(): Promise<Told> {
   const answer = await write((token) => api.cloudLink.pollNow(token), '轮询失败');
-  if (!answer.ok) return;
+  if (!answer.ok) return answer;
   if (answer.data) applySnapshot(answer.data);
   state.message = '已立即同步一次';
+  return told(answer, state.message);
 }
 
 /** Takes the id of a transfer that failed. */

@@ -1,5 +1,6 @@
-import type { ExportImageFormat } from '#shared/export-types';
+import type { ExportImageFormat, ExportImageRequest } from '#shared/export-types';
 import { fileNameOf } from '#shared/photo-files';
+import type { ProcessParams } from '#shared/process-params';
 import { failureText } from '../../lib/failure-text';
 import { showToast } from '../../lib/toast';
 import { useBatchExportStore } from '../batch-export';
@@ -20,6 +21,27 @@ export interface ExportImageOptions {
   suggestedFileName?: string;
 }
 
+type Wanted = Pick<
+  ExportImageRequest,
+  'format' | 'quality' | 'watermark' | 'alsoExportClean' | 'destDir' | 'suggestedFileName'
+>;
+
+/** The open photo as it is now, whatever is opened until its file is there. */
+const exportLive = (params: ProcessParams, wanted: Wanted) =>
+  api.editor.exportImage(
+    params,
+    deliveredGeometry(),
+    wanted.format,
+    wanted.quality,
+    wanted.watermark,
+    wanted.alsoExportClean,
+    wanted.destDir,
+    wanted.suggestedFileName,
+    counters.previewSessionId ?? undefined,
+    state.autoColorApplied,
+    state.aiAesthetic,
+  );
+
 /** Answers the written file's path; why there is none is in the state. */
 export async function exportImage(
   format: ExportImageFormat,
@@ -35,24 +57,16 @@ export async function exportImage(
 
   const name = photo.name.trim() || fileNameOf(photo.path) || '导出_1张';
   const watermark = activeWatermark();
-  const geometry = deliveredGeometry();
-  const previewSessionId = counters.previewSessionId ?? undefined;
-  const { autoColorApplied, aiAesthetic } = state;
   try {
     const savedPath = await useBatchExportStore().trackSingleExport(name, photo.path, () =>
-      api.editor.exportImage(
-        params,
-        geometry,
+      exportLive(params, {
         format,
         quality,
         watermark,
-        alsoExportClean && watermark !== undefined,
+        alsoExportClean: alsoExportClean && watermark !== undefined,
         destDir,
-        suggestedFileName ?? name,
-        previewSessionId,
-        autoColorApplied,
-        aiAesthetic,
-      ),
+        suggestedFileName: suggestedFileName ?? name,
+      }),
     );
     state.exportStatus = 'idle';
     if (!savedPath) return null;
@@ -90,18 +104,13 @@ export async function exportFinished(destDir: string): Promise<FinishedFile> {
     if (event.sourcePath === photo.path) warnings = event.warnings ?? warnings;
   });
   try {
-    const path = await api.editor.exportImage(
-      params,
-      deliveredGeometry(),
-      'jpeg',
-      FINISHED_QUALITY,
-      undefined,
-      false,
+    const path = await exportLive(params, {
+      format: 'jpeg',
+      quality: FINISHED_QUALITY,
+      alsoExportClean: false,
       destDir,
-      photo.name,
-      counters.previewSessionId ?? undefined,
-      state.autoColorApplied,
-    );
+      suggestedFileName: photo.name,
+    });
     if (!path) throw new Error('导出失败');
     useLibraryStore().markExported(photo.id);
     if (warnings.length > 0) showToast(`「${photo.name}」${warnings.join('；')}`, { duration: 8000 });

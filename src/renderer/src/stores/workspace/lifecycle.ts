@@ -98,14 +98,15 @@ export function lifecycleActions(state: WorkspaceState) {
     },
 
     requestBatchExportUpload(photoIds: readonly string[]) {
-      const albumId = activeProject.value?.cloudAlbumId;
-      const isBound = albumId !== undefined && useCloudLinkStore().binding?.albumId === albumId;
+      const cloudLink = useCloudLinkStore();
       // An ordinary export would open, and nothing would go up.
-      if (!isBound) return { ok: false, count: 0, message: '未绑定本相册' };
+      if (!cloudLink.isBoundTo(activeProject.value?.cloudAlbumId)) {
+        return { ok: false, count: 0, message: '未绑定本相册' };
+      }
       const ids = uniquePaths(photoIds);
       if (ids.length === 0) return { ok: false, count: 0, message: '没有已修待回传的照片' };
       useLibraryStore().setBatchSelectedIds(ids);
-      useCloudLinkStore().setExportAndUpload(true);
+      cloudLink.setExportAndUpload(true);
       state.projectSubPage.value = 'library';
       state.batchExportUploadNonce.value++;
       return { ok: true, count: ids.length, message: `已选中 ${ids.length} 张待回传` };
