@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -55,7 +55,8 @@ beforeAll(async () => {
     JSON.stringify({ provider: 'generic', url, channel: 'latest' }),
   );
 });
-beforeEach(() => {
+beforeEach(async () => {
+  await rm(folder, { recursive: true, force: true });
   isCut = false;
   told = sha256;
   service.switches.instead = undefined;
@@ -106,6 +107,24 @@ test('an installed application downloads the update, proves it and hands it to t
   expect(app.installed).toHaveLength(2);
   expect(file.equals(await readFile(app.installed[0]))).toBe(true);
   expect(app.opened).toEqual([]);
+});
+
+test('the next run goes on with a download that was not installed, unless it is damaged', async () => {
+  const first = start();
+  await first['app:checkForUpdates']();
+  await first['app:openUpdateDownload']();
+  await vi.waitFor(() => expect(first.statuses.at(-1)).toMatchObject({ state: 'downloaded' }), 10_000);
+
+  const second = start();
+  await second['app:checkForUpdates']();
+  expect(second.statuses.map(({ state }) => state)).toEqual(['checking', 'downloaded']);
+  await second['app:quitAndInstall']();
+  expect(file.equals(await readFile(second.installed[0]))).toBe(true);
+
+  await truncate(second.installed[0], 1_000_000);
+  const third = start();
+  await third['app:checkForUpdates']();
+  expect(third.statuses.at(-1)).toMatchObject({ state: 'available' });
 });
 
 test('a check that ends during the download leaves it alone', async () => {

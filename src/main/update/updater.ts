@@ -8,7 +8,7 @@ import { resolveUpdatePlatform } from '#shared/update-platform';
 import type { AppActionResult, UpdateDownloadChannel, UpdateOffer, UpdateStatus } from '#shared/update-types';
 import { isHttpsAddress } from '../net/external-url';
 import type { AlbumService } from '../net/album-service';
-import { downloadFile } from './download-file';
+import { downloadFile, findDownloaded } from './download-file';
 import { newestFile } from './newest-file';
 
 export interface UpdaterOptions {
@@ -47,12 +47,17 @@ export function createUpdater(options: UpdaterOptions) {
     const { ok, data, message } = await service.ask('checkVersion', {
       args: { platform, buildNumber: APP_BUILD_NUMBER, channel: 'stable' },
     });
+    // The last run may have ended before a slow disk had it installed.
+    const kept =
+      channel === 'in-app' && data?.hasUpdate ? await findDownloaded(folder, data.sha256 ?? []) : null;
     // The user may have taken the known offer meanwhile.
     if (hasDownload()) return;
     if (!ok || !data) return show({ state: 'error', message: message || '检查更新失败，请稍后重试', offer });
     offer = data.hasUpdate && data.version ? describe({ ...data, version: data.version }) : undefined;
     known = data.sha256 ?? [];
-    show(offer ? { state: 'available', ...offer } : { state: 'not-available' });
+    if (!offer) return show({ state: 'not-available' });
+    if (kept) installer = kept;
+    show({ state: kept ? 'downloaded' : 'available', ...offer });
   }
 
   function describe(release: VersionCheck & { version: string }): UpdateOffer {
