@@ -97,6 +97,16 @@ test.each(['stall', 'holdUpAll'])(
   },
 );
 
+test('a slow task keeps its process while its caller is patient, and one that hangs still ends', async () => {
+  const run = start(1);
+  const { process: first } = await run('wait', [0]);
+  const isPatient = (spentMs: number) => spentMs < 2000;
+  expect(await run('wait', [1, 700], { timeoutMs: 200, isPatient })).toMatchObject({ process: first });
+  await expect(run('stall', [], { timeoutMs: 200, isPatient })).rejects.toMatchObject({
+    code: 'DEADLINE_EXCEEDED',
+  });
+});
+
 test('nobody waits for an aborted task, and its process ends unless others need it', async () => {
   const run = start(2);
   const { process: first } = await run('wait', [0]);

@@ -14,6 +14,8 @@ interface TaskOptions {
   signal?: AbortSignal;
   /** From the start of the task's own work. */
   timeoutMs?: number;
+  /** Asked whenever that time is over: true gives the task as much again, as while the whole machine is slow. */
+  isPatient?: (spentMs: number) => boolean;
   /** Hears how the task goes on. */
   onReport?: (report: unknown) => void;
 }
@@ -200,7 +202,7 @@ function startProcess(program: string, threads: number, background: boolean) {
       return ended !== null;
     },
     end,
-    async run({ name, args, signal, timeoutMs, onReport }: Task): Promise<unknown> {
+    async run({ name, args, signal, timeoutMs, isPatient, onReport }: Task): Promise<unknown> {
       const id = frames.take();
       const timers: NodeJS.Timeout[] = [];
       let isLate = false;
@@ -223,7 +225,12 @@ function startProcess(program: string, threads: number, background: boolean) {
             isLate = isAtFault;
             end(!isAtFault);
           };
-          const onStart = () => timeoutMs && timers.push(setTimeout(onLate, timeoutMs));
+          const watch = (spentMs: number) => {
+            if (!timeoutMs) return;
+            const onTime = () => (isPatient?.(spentMs + timeoutMs) ? watch(spentMs + timeoutMs) : onLate());
+            timers.push(setTimeout(onTime, timeoutMs));
+          };
+          const onStart = () => watch(0);
           const entry = { signal, onStart, onReport, resolve, reject };
           running.set(id, entry);
           child.send({ id, parcel } satisfies Request, (error) => error && end(true));

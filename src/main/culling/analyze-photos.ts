@@ -17,7 +17,7 @@ import {
   type CullingCacheEntry,
 } from './analysis-cache';
 import { cullingProcesses, PHOTOS_EACH } from './culling-processes';
-import type { AnalysisSettings, PhotoFigures } from './culling-tasks';
+import type { AnalysisSettings, PhotoAnalysis, PhotoFigures } from './culling-tasks';
 import { askForEyes } from './eye-exchange';
 import { evaluateFaceGates, judgeFaces, metricsWithFaces } from './face-quality';
 import { evaluateQualityGates } from './quality-metrics';
@@ -26,10 +26,12 @@ import type { CullingRun } from './run-control';
 
 /** Some hundred thousand analyses. */
 const CACHE_MAX_BYTES = 512 * 2 ** 20;
-/** So many times its limit has a photo that took too long, when it is tried again. */
+/** A photo hangs when it takes so many times as long as its limit, and as any other that ended meanwhile. */
 const PATIENCE = 4;
-/** So many of these tries in vain, and the trouble is the disk's. */
-const MAX_VAIN = 16;
+/** So many times its limit is the most it gets, even when no other photo ends: the whole machine may be slow. */
+const MAX_PATIENCE = 20;
+/** After so many that were waited for in vain, the trouble is the disk's. */
+const MAX_VAIN = 8;
 
 export interface AnalyzedPhoto {
   input: CullingRankInput;
@@ -56,22 +58,43 @@ export async function analyzePhotos(
   const settings: AnalysisSettings = { scene, sensitivity, engineMode, useFace, cacheFolder };
   const eyes = useFace ? askForEyes(askPage) : null;
 
-  async function analyze(
-    { id, path, mtimeMs }: CullingPhotoInput,
-    lane: number,
-    limitMs: number,
-  ): Promise<AnalyzedPhoto> {
-    const options = { signal: run.signal, ...(limitMs > 0 && { timeoutMs: limitMs }) };
-    const ask = (afresh: boolean) =>
-      cullingProcesses[lane % cullingProcesses.length](
+  /** Of each photo at work: how long the slowest took that was measured meanwhile. */
+  const atWork = new Set<{ slowestMs: number }>();
+  let vain = 0;
+
+  async function ask(path: string, lane: number, afresh: boolean): Promise<PhotoAnalysis> {
+    const start = performance.now();
+    const beside = { slowestMs: 0 };
+    const isPatient = (spentMs: number) => {
+      const most = MAX_PATIENCE * perPhotoTimeoutMs;
+      const fair = PATIENCE * Math.max(perPhotoTimeoutMs, beside.slowestMs);
+      return vain < MAX_VAIN && spentMs < (beside.slowestMs > 0 ? Math.min(fair, most) : most);
+    };
+    atWork.add(beside);
+    try {
+      const analysis = await cullingProcesses[lane % cullingProcesses.length](
         'analyzePhoto',
         [path, { ...settings, afresh }],
-        options,
+        { signal: run.signal, ...(perPhotoTimeoutMs > 0 && { timeoutMs: perPhotoTimeoutMs, isPatient }) },
       );
-    let { keys, known, isHit, figures } = await ask(false);
+      const ms = performance.now() - start;
+      // One from the cache tells nothing of how fast photos are measured.
+      if (analysis.figures) atWork.forEach((other) => (other.slowestMs = Math.max(other.slowestMs, ms)));
+      if (ms > perPhotoTimeoutMs) vain = 0;
+      return analysis;
+    } catch (error) {
+      if (errorCode(error) === 'DEADLINE_EXCEEDED') vain++;
+      throw error;
+    } finally {
+      atWork.delete(beside);
+    }
+  }
+
+  async function analyze({ id, path, mtimeMs }: CullingPhotoInput, lane: number): Promise<AnalyzedPhoto> {
+    let { keys, known, isHit, figures } = await ask(path, lane, false);
     const lacksEyes = known?.face && known.face.faceCount > 0 && known.face.eyeBackend !== 'mediapipe';
     if (lacksEyes && (await eyes?.available())) {
-      ({ keys, known, isHit, figures } = await ask(true));
+      ({ keys, known, isHit, figures } = await ask(path, lane, true));
     }
     const measured = figures ? await complete(figures) : known!;
     const entry = isHit ? known! : await judge(measured, config);
@@ -112,25 +135,11 @@ export async function analyzePhotos(
       console.error('[culling] the cache could not be trimmed:', error),
     );
 
-  /** On a busy machine, any photo may take too long: it has another try, unless none has helped for long. */
-  let vain = 0;
-  async function analyzePatiently(photo: CullingPhotoInput, lane: number): Promise<AnalyzedPhoto> {
-    try {
-      return await analyze(photo, lane, perPhotoTimeoutMs);
-    } catch (error) {
-      if (errorCode(error) !== 'DEADLINE_EXCEEDED' || vain >= MAX_VAIN) throw error;
-      vain++;
-      const analyzed = await analyze(photo, lane, PATIENCE * perPhotoTimeoutMs);
-      vain = 0;
-      return analyzed;
-    }
-  }
-
   const analyzed: AnalyzedPhoto[] = new Array(photos.length);
   await run.forEach(cullingProcesses.length * PHOTOS_EACH, async (index, lane) => {
     const photo = photos[index];
     try {
-      analyzed[index] = await analyzePatiently(photo, lane);
+      analyzed[index] = await analyze(photo, lane);
     } catch (error) {
       run.signal.throwIfAborted();
       console.warn(`[culling] "${photo.name}" could not be analysed:`, errorMessage(error));
