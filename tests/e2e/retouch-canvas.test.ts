@@ -240,8 +240,10 @@ test('looked at closely, a photo shows the pixels of its file, and the hand at w
   const slider = (await page.getByRole('slider', { name: '曝光' }).boundingBox())!;
   await page.mouse.move(slider.x + 0.5 * slider.width, slider.y + slider.height / 2);
   await page.mouse.down();
+  // Looked for in every frame: once the hand rests, the next piece is soon there.
+  const isGone = page.waitForFunction(() => !document.querySelector('canvas.inspect'));
   await page.mouse.move(slider.x + 0.6 * slider.width, slider.y + slider.height / 2);
-  await piece.waitFor({ state: 'detached' });
+  await isGone;
   await page.mouse.up();
   await piece.waitFor();
 });
