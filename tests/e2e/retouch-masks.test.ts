@@ -97,3 +97,16 @@ test('what is painted on a photo with its lens corrected, turned, levelled and c
   await page.keyboard.press('m');
   await expect.poll(async () => difference(await shown().screenshot(), file)).toBeLessThan(4);
 });
+
+test('the red of a mask is there for its tools and on demand, and goes with its layer', async () => {
+  const isRed = (shown: boolean) =>
+    page.locator('.mask-tint').waitFor({ state: shown ? 'attached' : 'detached' });
+  await page.keyboard.press('m');
+  await isRed(true);
+  await page.getByRole('tab', { name: '色彩调节' }).click();
+  await isRed(false);
+  await page.keyboard.press('m');
+  await isRed(true);
+  await button('一键重置').click();
+  await isRed(false);
+});
