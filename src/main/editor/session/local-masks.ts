@@ -44,10 +44,12 @@ export async function resolveLocalLayerMaskPreview(
   maxEdge: number,
 ): Promise<MaskPreviewResult> {
   const [layer] = extractLocalAdjustments({ localAdjustments: [stored] });
-  const mask = layer?.manualMask;
-  if (!mask) return layer ? resolveLocalMaskPreview(layer.providerId, maxEdge) : { status: 'unavailable' };
+  if (!layer) return { status: 'unavailable' };
+  const { providerId, manualMask, samPoints } = layer;
+  if (samPoints) return previewOfThing(samPoints, maxEdge);
+  if (!manualMask) return resolveLocalMaskPreview(providerId, maxEdge);
   return answerMask(maxEdge, async (session, width, height) =>
-    buildManualMask(mask, pictureOf(session).frame, width, height),
+    buildManualMask(manualMask, pictureOf(session).frame, width, height),
   );
 }
 
@@ -77,6 +79,10 @@ export async function samDecodePreview(
 ): Promise<MaskPreviewResult> {
   if (!isPreviewSessionMatch(previewSessionId, getPreviewSessionId()))
     return { status: 'error', error: SESSION_MISMATCH };
+  return previewOfThing(points, maxEdge);
+}
+
+async function previewOfThing(points: readonly SamPoint[], maxEdge: number): Promise<MaskPreviewResult> {
   if (!samModelsAvailable()) return { status: 'unavailable' };
   return answerMask(maxEdge, async (session, width, height) => {
     await ensureFindings(session, 'things');
