@@ -29,6 +29,11 @@ function pictureOf({ preview, stages }: Session) {
   return { frame: { ...preview, rgb: kept?.rgb ?? preview.rgb }, carry: kept?.carry ?? AS_FOUND };
 }
 
+/** Memory pressure may have taken it. */
+async function ensurePicture({ preview, stages, gradeAgain }: Session) {
+  if (!stages.newest('image', preview.rgb)) await gradeAgain?.();
+}
+
 export const resolveLocalMaskPreview = (
   providerId: LocalMaskProviderId,
   maxEdge: number,
@@ -60,6 +65,7 @@ async function answerMask(
   try {
     const session = sessionFor(null);
     const { width, height } = computeDragProxySize(session.preview.width, session.preview.height, maxEdge);
+    await ensurePicture(session);
     const mask = await make(session, width, height);
     if (!mask) return { status: 'unavailable' };
     return { status: 'ready', width, height, pixels: quantizeUnitIntervalToU8(mask) };
@@ -93,7 +99,9 @@ async function previewOfThing(points: readonly SamPoint[], maxEdge: number): Pro
   });
 }
 
-export function sampleSessionPixelAt(x: number, y: number): SessionPixelSample {
-  const { rgb, width, height } = pictureOf(sessionFor(null)).frame;
+export async function sampleSessionPixelAt(x: number, y: number): Promise<SessionPixelSample> {
+  const session = sessionFor(null);
+  await ensurePicture(session);
+  const { rgb, width, height } = pictureOf(session).frame;
   return sampleImageAtNorm(rgb, width, height, x, y);
 }
