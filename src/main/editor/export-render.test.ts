@@ -57,3 +57,17 @@ test('a face has the same shape in every frame of the photo, also where its chee
   const turned = await render({ rotation: 90 });
   expect(apart(turned, whole, (x, y) => [y, PHOTO.height - 1 - x])).toBeLessThanOrEqual(1);
 });
+
+test('the lens correction brings in what the crop has cut off', async () => {
+  const [width, height] = [200, 100];
+  const halves = join(folder, 'halves.png');
+  const white = { create: { width: width / 2, height, channels: 3, background: '#fff' } } as const;
+  await sharp(white)
+    .extend({ left: width / 2, background: '#000' })
+    .png()
+    .toFile(halves);
+  const crop = { x: 0.5, y: 0, width: 0.5, height: 1 };
+  const frame = await renderFullResolution(halves, { lensDistortion: 1 }, { ...defaultGeometry(), crop });
+  expect([frame.width, frame.height]).toEqual([100, 100]);
+  expect([frame.pixels[0], frame.pixels[4 * 50]]).toEqual([0, 255]);
+});
