@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { withoutBlackCorners } from '#shared/crop-fit';
 import { defaultGeometry, type EditGeometry } from '#shared/editor-types';
 import type { FullResFrame } from '#shared/pixel-frames';
 import { faceMesh } from '../../../tests/support/face-mesh';
@@ -70,4 +71,15 @@ test('the lens correction brings in what the crop has cut off', async () => {
   const frame = await renderFullResolution(halves, { lensDistortion: 1 }, { ...defaultGeometry(), crop });
   expect([frame.width, frame.height]).toEqual([100, 100]);
   expect([frame.pixels[0], frame.pixels[4 * 50]]).toEqual([0, 255]);
+});
+
+test('the lens correction brings nothing black into a levelled photo', async () => {
+  const white = join(folder, 'white.png');
+  await sharp({ create: { width: 300, height: 200, channels: 3, background: '#fff' } }).toFile(white);
+  const geometry = withoutBlackCorners(
+    { width: 300, height: 200 },
+    { ...defaultGeometry(), straightenDeg: 8 },
+  );
+  const { pixels } = await renderFullResolution(white, { lensDistortion: 1 }, geometry);
+  expect(pixels.every((value) => value === 255)).toBe(true);
 });
