@@ -110,7 +110,7 @@ export function distortLens(
   width: number,
   height: number,
   strength: number,
-  options?: FrameWorkOptions & Pick<ColorGradeOptions, 'placement'>,
+  options?: FrameWorkOptions & Pick<ColorGradeOptions, 'placement' | 'photoToBuffer'>,
 ): Promise<Float32Array>;
 
 export function distortLens(
@@ -118,7 +118,7 @@ export function distortLens(
   width: number,
   height: number,
   strength: number,
-  options: AtOnce & Pick<ColorGradeOptions, 'placement'>,
+  options: AtOnce & Pick<ColorGradeOptions, 'placement' | 'photoToBuffer'>,
 ): Float32Array;
 
 /** How one part of a photo is bent: on a grid over it, how far from each place lies what shows there. */

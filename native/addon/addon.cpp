@@ -161,9 +161,10 @@ Napi::Value distortLens(const Napi::CallbackInfo& info) {
   const FrameCall call(info);
   const double strength = info[3].ToNumber();
   if (strength == 0 || !std::isfinite(strength)) return call.rgb;
+  const AffineMap photoToBuffer = readPhotoToBuffer(call.options.Get("photoToBuffer"), call.width, call.height);
   return call.start([&](float* bent) {
     return std::vector{lensDistortionPass(call.rgb.Data(), bent, call.width, call.height,
-                                           std::clamp(strength, -1., 1.), call.placement)};
+                                           std::clamp(strength, -1., 1.), call.placement, photoToBuffer)};
   });
 }
 

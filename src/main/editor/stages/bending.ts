@@ -13,15 +13,11 @@ export const bendingReach = (params: Partial<ProcessParams>, context: RenderCont
     0,
   );
 
-/**
- * The frame with as much of the photo around it as there is, up to the reach. A levelled photo ends askew: there the
- * frame goes on beyond it, mirrored.
- */
+/** The frame with as much of the photo around it as there is, up to the reach. */
 export function withSurroundings(frame: FramePlacement, source: Size, reach: number) {
   const { frameWidth, frameHeight, toFrame } = frame;
   const photo = mapRect(toFrame, { x: 0, y: 0, width: source.width, height: source.height });
-  const isAskew = Math.abs(toFrame.a * toFrame.b) > 1e-9;
-  const room = (distance: number) => (isAskew ? reach : clamp(Math.floor(distance + 1e-6), 0, reach));
+  const room = (distance: number) => clamp(Math.floor(distance + 1e-6), 0, reach);
   const around = { x: room(-photo.x), y: room(-photo.y) };
   const placement = {
     ...frame,
