@@ -47,6 +47,9 @@ export async function renderPreview(params: ProcessParams, request?: RenderReque
   if (request && !isRenderRequestCurrent(request.renderRequestId)) throw new Error(STALE_RENDER_REQUEST);
   if (session !== activeSession()) throw new Error(SESSION_CHANGED);
   session.lastReport = report;
+  if (request?.previewPass !== 'drag') {
+    session.gradeAgain = () => gradeSession(session, params, request ?? {});
+  }
   const lensWarning = lensCorrectWarning(session.preview.raw, session.raw.lensCorrect);
   const skyWarning = replacesSky(params) && whyNoSky(session);
   const told = [...warnings, skyWarning, lensWarning].filter(Boolean);

@@ -223,6 +223,11 @@ test('a pick tells what becomes of each click, and the newest one counts', async
   expect(editor.samPickHint).toBe('点选模型未安装，请运行 download-mobile-sam.sh');
   void editor.addSamDraftPoint(0.2, 0.2, 0);
   expect(editor).toMatchObject({ samPickBusy: true, samPickHint: '正在应用排除点…' });
+  // Taken back before its answer
+  editor.undoSamDraftPoint();
+  await pass(10);
+  expect(editor).toMatchObject({ samPickBusy: false, samPickHint: expect.stringContaining('已选中区域') });
+  void editor.addSamDraftPoint(0.2, 0.2);
   editor.cancelSamPick();
   await pass(10);
   expect(editor).toMatchObject({ localMaskOverlay: null, samPickHint: null, samPickBusy: false });
