@@ -110,7 +110,7 @@ export function distortLens(
   width: number,
   height: number,
   strength: number,
-  options?: FrameWorkOptions & Pick<ColorGradeOptions, 'placement'>,
+  options?: FrameWorkOptions & Pick<ColorGradeOptions, 'placement' | 'photoToBuffer'>,
 ): Promise<Float32Array>;
 
 export function distortLens(
@@ -118,7 +118,7 @@ export function distortLens(
   width: number,
   height: number,
   strength: number,
-  options: AtOnce & Pick<ColorGradeOptions, 'placement'>,
+  options: AtOnce & Pick<ColorGradeOptions, 'placement' | 'photoToBuffer'>,
 ): Float32Array;
 
 /** How one part of a photo is bent: on a grid over it, how far from each place lies what shows there. */
@@ -372,7 +372,8 @@ export function changeBackground(
 
 /**
  * The part of a picture that the placement shows, as floats from 0 to 1; without one, the whole picture. The
- * samples, three a pixel, are read in place.
+ * samples, three a pixel, are read in place. Beyond its edges it is black, or mirrored: for what will be bent, so that
+ * nothing black comes in.
  */
 export function framePicture(
   samples: Uint8Array | Uint16Array | Float32Array,
@@ -380,6 +381,7 @@ export function framePicture(
   height: number,
   placement?: FramePlacement,
   into?: Float32Array,
+  mirrored?: boolean,
 ): Promise<Float32Array>;
 
 /** Fills `bytes` as `quantizeSrgbF32ToRgba8` does, or leaves the alpha out where there are three for a pixel. */

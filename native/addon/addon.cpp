@@ -161,9 +161,10 @@ Napi::Value distortLens(const Napi::CallbackInfo& info) {
   const FrameCall call(info);
   const double strength = info[3].ToNumber();
   if (strength == 0 || !std::isfinite(strength)) return call.rgb;
+  const AffineMap photoToBuffer = readPhotoToBuffer(call.options.Get("photoToBuffer"), call.width, call.height);
   return call.start([&](float* bent) {
     return std::vector{lensDistortionPass(call.rgb.Data(), bent, call.width, call.height,
-                                           std::clamp(strength, -1., 1.), call.placement)};
+                                           std::clamp(strength, -1., 1.), call.placement, photoToBuffer)};
   });
 }
 
@@ -317,14 +318,15 @@ struct PictureCall {
   Napi::TypedArray samples;
 };
 
-/** (samples, width, height, placement, into?) → the promise of the picture's frame. */
+/** (samples, width, height, placement, into?, mirrored?) → the promise of the picture's frame. */
 Napi::Value framePicture(const Napi::CallbackInfo& info) {
   const PictureCall call(info);
   const Placement placement = readPlacement(info[3], call.width, call.height);
   const int width = int(placement.frameWidth), height = int(placement.frameHeight);
   const Napi::Float32Array frame =
       info[4].IsUndefined() ? newPixels(call.env, size_t(3) * width * height) : readPixels(info[4], width, height);
-  return call.start(frame, [&](auto picture, float* framed) { return framingPass(picture, framed, placement); });
+  const Beyond beyond = info[5].ToBoolean() ? Beyond::mirrored : Beyond::black;
+  return call.start(frame, [&](auto picture, float* framed) { return framingPass(picture, framed, placement, beyond); });
 }
 
 /** (rgb, rgba or rgb bytes) → the promise of the latter, filled. */

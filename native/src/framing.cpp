@@ -16,8 +16,14 @@ void copyRow(const Picture<Sample>& picture, int x, int y, int width, float* to)
   for (int i = 0; i < 3 * width; i++) to[i] = from[i] / range<Sample>;
 }
 
+double mirrored(double place, double size) { return place < 0 ? -place : place > size ? 2 * size - place : place; }
+
 template <class Sample>
-void samplePixel(const Picture<Sample>& picture, double x, double y, float* to) {
+void samplePixel(const Picture<Sample>& picture, double x, double y, Beyond beyond, float* to) {
+  if (beyond == Beyond::mirrored) {
+    x = mirrored(x, picture.width);
+    y = mirrored(y, picture.height);
+  }
   if (!(x >= 0 && y >= 0 && x <= picture.width && y <= picture.height)) {
     std::fill_n(to, 3, 0.f);
     return;
@@ -39,7 +45,7 @@ void samplePixel(const Picture<Sample>& picture, double x, double y, float* to) 
 }  // namespace
 
 template <class Sample>
-Pass framingPass(Picture<Sample> picture, float* framed, const Placement& placement) {
+Pass framingPass(Picture<Sample> picture, float* framed, const Placement& placement, Beyond beyond) {
   const int width = int(placement.frameWidth), height = int(placement.frameHeight);
   const AffineMap map = invert(placement.toFrame);
   // Without a turn, the map only says where the crop begins.
@@ -53,14 +59,14 @@ Pass framingPass(Picture<Sample> picture, float* framed, const Placement& placem
               }
               for (int x = 0; x < width; x++, to += 3) {
                 const double u = x + 0.5, v = y + 0.5;
-                samplePixel(picture, map.a * u + map.c * v + map.e, map.b * u + map.d * v + map.f, to);
+                samplePixel(picture, map.a * u + map.c * v + map.e, map.b * u + map.d * v + map.f, beyond, to);
               }
             }
           }};
 }
 
-template Pass framingPass(Picture<uint8_t>, float*, const Placement&);
-template Pass framingPass(Picture<uint16_t>, float*, const Placement&);
-template Pass framingPass(Picture<float>, float*, const Placement&);
+template Pass framingPass(Picture<uint8_t>, float*, const Placement&, Beyond);
+template Pass framingPass(Picture<uint16_t>, float*, const Placement&, Beyond);
+template Pass framingPass(Picture<float>, float*, const Placement&, Beyond);
 
 }  // namespace pellux

@@ -20,11 +20,14 @@ constexpr float range = std::numeric_limits<Sample>::max();
 template <>
 constexpr float range<float> = 1;
 
+/** What a frame shows beyond the picture's edges. */
+enum class Beyond { black, mirrored };
+
 /**
  * Makes the frame that the user chose from the picture: each of its pixels is looked up there, between two
- * pixels where need be, and is black beyond the picture's edges.
+ * pixels where need be.
  */
 template <class Sample>
-Pass framingPass(Picture<Sample>, float* framed, const Placement&);
+Pass framingPass(Picture<Sample>, float* framed, const Placement&, Beyond);
 
 }  // namespace pellux

@@ -85,7 +85,8 @@ async function readFramed(
     const { frameWidth: width, frameHeight: height } = placement;
     const length = 3 * width * height;
     const into = new Float32Array(memory(0, 4 * length), 0, length);
-    return { rgb: await framePicture(samples, source.width, source.height, placement, into), width, height };
+    const rgb = await framePicture(samples, source.width, source.height, placement, into, true);
+    return { rgb, width, height };
   } finally {
     // Whatever has failed, the next photo must not wait for this one.
     source.drop();

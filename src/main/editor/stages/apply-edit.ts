@@ -69,6 +69,7 @@ export async function applyEdit(
     break;
   }
 
+  const lastToBend = STAGES.findLast(({ bends, hasWork }) => bends && hasWork(params)) ?? STAGES[0];
   for (const stage of STAGES.slice(next)) if (stage.hasWork(params)) stage.prepare?.(params, context);
   for (const stage of STAGES.slice(next)) {
     context.signal?.throwIfAborted();
@@ -94,7 +95,7 @@ export async function applyEdit(
         lacked: lacked ? [...new Set([...told.lacked, ...lacked])] : told.lacked,
       };
     }
-    if (wanted && stage === LAST_TO_BEND) await cutOut(frame, wanted, context);
+    if (wanted && stage === lastToBend) await cutOut(frame, wanted, context);
     const key = keys?.get(stage.name);
     if (key) {
       cache!.keep(stage.name, key, { ...told, rgb: frame.rgb, carry: context.carry }, frame.owned);
@@ -114,8 +115,6 @@ export const reachOfEdit = (params: Partial<ProcessParams>, context: RenderConte
 
 const isAtWork = (stage: StageEntry, params: Partial<ProcessParams>, context: RenderContext) =>
   stage.hasWork(params) && !isWithoutSubject(stage, params, context);
-
-const LAST_TO_BEND = STAGES.findLast(({ bends }) => bends);
 
 async function cutOut(frame: StageFrame, { x, y, width, height }: Rect, context: RenderContext) {
   const { placement, takeSpare } = context;

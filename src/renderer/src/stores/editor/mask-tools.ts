@@ -19,7 +19,7 @@ import {
   layersWith,
   newLayerId,
   numberedName,
-  storedLayers,
+  selectedStoredLayer,
   takesMasks,
   TOO_MANY_LAYERS,
 } from './layer-list';
@@ -42,9 +42,8 @@ export async function beginManualMaskTool(mode: ManualMaskProviderId) {
   if (!takesMasks()) return;
   cancelSamPick();
   await finishGesture();
-  const selected = storedLayers().find(({ id }) => id === state.selectedLocalLayerId);
   let frame: Promise<void> | null;
-  if (selected?.providerId === mode) frame = renderEdit();
+  if (selectedStoredLayer()?.providerId === mode) frame = renderEdit();
   else {
     const name = numberedName(LOCAL_MASK_PROVIDER_LABELS[mode], mode);
     frame = addLayer(createLocalAdjustmentLayer(mode, newLayerId(), { name }));
@@ -135,8 +134,7 @@ export async function patchSelectedManualMask(mask: ManualMask) {
   await Promise.all([refreshSelectedLocalMaskOverlay(), frame]);
 }
 
-const selectedMask = (): ManualMask | undefined =>
-  storedLayers().find(({ id }) => id === state.selectedLocalLayerId)?.manualMask;
+const selectedMask = () => selectedStoredLayer()?.manualMask;
 
 /** Gradients are smooth: the browser enlarges them well. */
 const GRADIENT_LONG_EDGE = MASK_LONG_EDGE / 2;
