@@ -34,6 +34,12 @@ export function useCloudAlbums(tell: (text: string) => void) {
     await whileRefreshing(() => workspace.syncCloudProjectsFromAlbums());
   }
 
+  /** Who has pressed a button for it must hear why nothing comes. */
+  async function syncNow() {
+    await sync();
+    if (cloudLink.albumsStatus === 'error') tell(cloudLink.message ?? '获取相册失败');
+  }
+
   async function open({ id, cloudAlbumId, photos }: ProjectRecord) {
     const find = () => cloudLink.albums.find(({ albumId }) => albumId === cloudAlbumId);
     if (!find()) await cloudLink.loadAlbums('all');
@@ -65,6 +71,7 @@ export function useCloudAlbums(tell: (text: string) => void) {
     invite,
     whileRefreshing,
     sync,
+    syncNow,
     open,
 
     create() {
