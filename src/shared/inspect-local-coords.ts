@@ -32,9 +32,16 @@ interface LocalView {
   frameHeight: number;
 }
 
-/** Lengths of a mask are shares of the shorter edge. */
-const radiusPx = (mask: RoundMask, { width, height }: Size) =>
-  Math.min(width, height) * (mask.kind === 'radial' ? mask.outer : mask.radius);
+const paintedStrokes = ({ strokes }: BrushMask) => strokes.filter(({ erase }) => !erase);
+
+/** The largest one. Lengths of a mask are shares of the shorter edge. */
+function radiusPx(mask: RoundMask, { width, height }: Size): number {
+  const radius =
+    mask.kind === 'radial'
+      ? mask.outer
+      : Math.max(0, ...paintedStrokes(mask).map((stroke) => stroke.radius ?? mask.radius));
+  return Math.min(width, height) * radius;
+}
 
 const haloPx = (mask: RoundMask, frame: Size) => Math.ceil(RADIUS_CONTEXT * radiusPx(mask, frame));
 
@@ -44,7 +51,7 @@ function boxOf(mask: RoundMask, frame: Size): Rect | null {
   const centres =
     mask.kind === 'radial'
       ? [{ x: mask.cx, y: mask.cy }]
-      : mask.strokes.filter(({ erase }) => !erase).flatMap(({ points }) => points);
+      : paintedStrokes(mask).flatMap(({ points }) => points);
   const box = boxAround(centres.map(({ x, y }) => [x * frame.width, y * frame.height] as const));
   return (
     box && {
@@ -160,6 +167,7 @@ export function remapManualMaskToTile(
         radius: lengths * mask.radius,
         strokes: mask.strokes.map((stroke) => ({
           ...stroke,
+          ...(stroke.radius && { radius: lengths * stroke.radius }),
           points: stroke.points.map((point) => ({ x: x(point.x), y: y(point.y) })),
         })),
       };

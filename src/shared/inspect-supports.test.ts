@@ -73,6 +73,8 @@ test('areas are found in a view, and missed beside it', () => {
   const sky = plane(0, 15, 0, 2);
   const line = { kind: 'linear', x0: 0.5, y0: 0.55, x1: 0.5, y1: 0.9 } as const;
   const empty = { kind: 'brush', radius: 0.08, strokes: [] } as const;
+  // The last stroke was a fine one.
+  const refined = { ...brush(0.5, 0.01), strokes: [{ ...brush(0.5, 0).strokes[0], radius: 0.3 }] };
   const hits: [boolean, boolean][] = [
     [true, beauty.viewportHitsBeautySupport({ ...middle, ...skinOnly })],
     [true, beauty.viewportHitsBeautySupport({ ...small, viewport: rect(48, 32, 40, 32), ...faceOnly })],
@@ -94,6 +96,10 @@ test('areas are found in a view, and missed beside it', () => {
     [true, local.viewportHitsBrushSupport({ ...middle, def: brush(0.5, 0.08) as never })],
     [false, local.viewportHitsBrushSupport({ ...corner, def: brush(0.5, 0.08) as never })],
     [false, local.viewportHitsBrushSupport({ ...middle, def: empty as never })],
+    [
+      true,
+      local.viewportHitsBrushSupport({ ...small, viewport: rect(100, 50, 8, 8), def: refined as never }),
+    ],
   ];
   expect(hits.map(([, hit]) => hit)).toEqual(hits.map(([expected]) => expected));
 

@@ -61,6 +61,8 @@ test('people get another background, and photos another sky or the reason why no
   await expect.poll(() => shown(0.44, 0.22)).not.toBeNull();
   const face = await shown(0.44, 0.22);
   await choose('红');
+  const feather = page.getByRole('slider', { name: '边缘羽化' });
+  expect(await feather.getAttribute('aria-valuenow'), 'what the picture has').toBe('0.3');
   await page.getByRole('slider', { name: '不透明度' }).press('End');
   await expect.poll(() => shown(0.95, 0.1), { timeout: 40_000 }).toEqual([0xc8, 0x10, 0x2e]);
   expect(await shown(0.44, 0.22)).toEqual(face);

@@ -3,11 +3,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import type { BodyPoseGeom } from '#shared/body-pose';
 import { defaultGeometry, type EditGeometry } from '#shared/editor-types';
 import { unpackPixels } from '#shared/packed-pixels';
 import { createInspectTileCache } from '#shared/preview-inspect-render';
 import { extractFloatRect, type PixelRect } from '#shared/preview-inspect-tiles';
-import { FACE_RESHAPE_DEFAULTS, type ProcessParams } from '#shared/process-params';
+import { BODY_SLIM_DEFAULTS, FACE_RESHAPE_DEFAULTS, type ProcessParams } from '#shared/process-params';
 import { faceMesh } from '../../../tests/support/face-mesh';
 import { decodeFullResSource } from './decode-preview';
 import { decodeRegionIsolated } from './decode-preview-process-host';
@@ -125,17 +126,32 @@ test.each<[string, object, Partial<EditGeometry>]>([
   expect(largestGap(answer.rgb, part)).toBeLessThan(0.6 / 255);
 });
 
-test('what is left out far from a face changes nothing there', async () => {
-  const sliders = Object.keys(FACE_RESHAPE_DEFAULTS).map((key) => [key, 1]);
+const standing: BodyPoseGeom = {
+  ...{ shoulderY: 0.45, hipY: 0.55, kneeY: 0.65, ankleY: 0.75 },
+  keypoints: Float32Array.from({ length: 99 }, (_, i) => [0.5, 0.55, 0.9][i % 3]),
+  ...{ maskData: new Float32Array(1), maskWidth: 1, maskHeight: 1 },
+};
+const joints = [0.45, 0.45, 0.55, 0.55, 0.65, 0.65, 0.75, 0.75];
+for (const [i, joint] of [11, 12, 23, 24, 25, 26, 27, 28].entries())
+  standing.keypoints.set([i % 2 === 0 ? 0.46 : 0.54, joints[i]], 3 * joint);
+
+test.each([
+  [
+    'a face',
+    FACE_RESHAPE_DEFAULTS,
+    { faceGeoms: [faceMesh({ width: 1000, height: 1500 }, { x: 500, y: 750, width: 120 })] },
+  ],
+  ['a body', BODY_SLIM_DEFAULTS, { bodyPose: standing }],
+])('what is left out far from %s changes nothing there', async (_, section, known) => {
+  const sliders = Object.keys(section).map((key) => [key, 1]);
   const params = Object.fromEntries(sliders) as Partial<ProcessParams>;
-  const known = { faceGeoms: [faceMesh({ width: 1000, height: 1500 }, { x: 500, y: 750, width: 120 })] };
   const file = await renderFullResolution(photo, params, geometry(), known);
   const pixels = Float32Array.from(
-    file.pixels.filter((_, i) => i % 4 !== 3),
+    file.pixels.filter((__, i) => i % 4 !== 3),
     (byte) => byte / 255,
   );
   // From the face to the edges of the photo, to the side as up and down.
-  const places = Array.from({ length: 12 }, (_, i) => [500 + 40 * i, 750] as const);
+  const places = Array.from({ length: 12 }, (__, i) => [500 + 40 * i, 750] as const);
   const around = [
     ...places,
     ...places.map(([x]) => [500, 750 + 1.5 * (x - 500)]),

@@ -1,27 +1,49 @@
+import { clamp } from '#shared/clamp';
 import type { LocalMaskProviderId } from '#shared/local-adjustment';
 import type { LocalMaskSources } from '#shared/local-mask-types';
 import type { MattePlane } from '#shared/matte-types';
-import { planeValueAt } from '#shared/plane-value';
+import type { Size } from '#shared/rect';
 import { buildFaceSkinMask, buildIrisMask, buildLipsMask } from './local-face-masks';
 
-/** Between the centres of the plane's cells, as every mask is read. */
+/**
+ * Between the centres of the plane's cells, as every mask is read. `shown` tells how many of them the picture covers, if
+ * it doesn't end with a cell.
+ */
 export function resampleMask(
   plane: Float32Array,
   srcWidth: number,
   srcHeight: number,
   dstWidth: number,
   dstHeight: number,
+  shown: Size = { width: srcWidth, height: srcHeight },
 ): Float32Array {
-  const source = { data: plane, width: srcWidth, height: srcHeight };
+  if (srcWidth === dstWidth && srcHeight === dstHeight) return plane.slice(0, srcWidth * srcHeight);
   const mask = new Float32Array(dstWidth * dstHeight);
-  if (srcWidth === dstWidth && srcHeight === dstHeight) mask.set(plane);
-  else {
-    for (let row = 0, at = 0; row < dstHeight; row++) {
-      for (let column = 0; column < dstWidth; column++, at++)
-        mask[at] = planeValueAt(source, (column + 0.5) / dstWidth, (row + 0.5) / dstHeight);
+  const across = placesBetween(srcWidth, dstWidth, shown.width);
+  const down = placesBetween(srcHeight, dstHeight, shown.height);
+  const line = new Float32Array(srcWidth);
+  for (let row = 0, at = 0; row < dstHeight; row++) {
+    const [above, below] = [down.before[row] * srcWidth, down.after[row] * srcWidth];
+    for (let i = 0; i < srcWidth; i++)
+      line[i] = plane[above + i] + (plane[below + i] - plane[above + i]) * down.share[row];
+    for (let column = 0; column < dstWidth; column++, at++) {
+      const left = line[across.before[column]];
+      mask[at] = left + (line[across.after[column]] - left) * across.share[column];
     }
   }
   return mask;
+}
+
+/** Between which cells of a row so many places lie, and how far on. Looked up for each pixel, that takes ten times as long. */
+function placesBetween(cells: number, count: number, shown: number) {
+  const [before, after, share] = [new Uint32Array(count), new Uint32Array(count), new Float32Array(count)];
+  for (let i = 0; i < count; i++) {
+    const place = clamp(((i + 0.5) / count) * shown - 0.5, 0, cells - 1);
+    before[i] = Math.floor(place);
+    after[i] = Math.min(before[i] + 1, cells - 1);
+    share[i] = place - before[i];
+  }
+  return { before, after, share };
 }
 
 /** A plain loop: the array's own `map` holds up the event loop for many times as long. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { drawPortrait } from '../../../tests/support/portrait';
 import { mobileSamDecoderOnnxPath, mobileSamEncoderOnnxPath } from './mobile-sam';
 import {
   computeSamLetterbox,
@@ -34,4 +35,21 @@ test('a click on a white square selects the square', { timeout: 120_000 }, async
   expect(iou).toBeGreaterThan(0.5);
   expect(chosen.filter(inside).length).toBeGreaterThan(0.7 * 128 * 128);
   expect(chosen.filter((i) => !inside(i)).length).toBeLessThan(0.1 * 128 * 128);
+});
+
+test('a thing is selected evenly, and up to the edge of the photo', { timeout: 120_000 }, async () => {
+  const [width, height] = [768, 512];
+  const pixels = await drawPortrait().resize(width, height).removeAlpha().raw().toBuffer();
+  const frame = Float32Array.from(pixels, (value) => value / 255);
+  const { embeddings, letterbox } = await encodeMobileSam(mobileSamEncoderOnnxPath(), frame, width, height);
+  const click = async (x: number, y: number) => {
+    const points = [{ x, y, label: 1 }] as const;
+    return (await decodeMobileSam(mobileSamDecoderOnnxPath(), embeddings, letterbox, points)).mask;
+  };
+  const face = await click(0.6, 0.4);
+  expect(face.filter((share) => share > 0.1 && share < 0.9).length / face.length).toBeLessThan(0.01);
+  const coat = await click(0.6, 0.8);
+  const selectedIn = (row: number) =>
+    coat.subarray(row * width, (row + 1) * width).filter((share) => share > 0.9).length;
+  expect(selectedIn(height - 1)).toBeGreaterThan(0.95 * selectedIn(height - 20));
 });

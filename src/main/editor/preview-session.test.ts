@@ -307,6 +307,16 @@ describe('rendering', () => {
     expect([cacheBytesBefore, cacheBytesAfter]).toEqual([2 * frame, frame]);
     expect((await session.renderPreview(edit({ exposure: 0.25 }))).width).toBe(900);
   });
+
+  test('a colour is picked from the edited picture, also when memory pressure has taken that', async () => {
+    await session.openPreview(photos[0]);
+    const { luma: unedited } = await session.sampleSessionPixelAt(0.5, 0.5);
+    await session.renderPreview(edit({ exposure: 0.8 }));
+    const edited = await session.sampleSessionPixelAt(0.5, 0.5);
+    expect(edited.luma).toBeGreaterThan(unedited + 0.1);
+    session.releaseHighResPreviewCaches();
+    expect(await session.sampleSessionPixelAt(0.5, 0.5)).toEqual(edited);
+  });
 });
 
 describe('mattes', () => {

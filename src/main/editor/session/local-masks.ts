@@ -29,6 +29,11 @@ function pictureOf({ preview, stages }: Session) {
   return { frame: { ...preview, rgb: kept?.rgb ?? preview.rgb }, carry: kept?.carry ?? AS_FOUND };
 }
 
+/** Memory pressure may have taken it. */
+async function ensurePicture({ preview, stages, gradeAgain }: Session) {
+  if (!stages.newest('image', preview.rgb)) await gradeAgain?.();
+}
+
 export const resolveLocalMaskPreview = (
   providerId: LocalMaskProviderId,
   maxEdge: number,
@@ -44,10 +49,12 @@ export async function resolveLocalLayerMaskPreview(
   maxEdge: number,
 ): Promise<MaskPreviewResult> {
   const [layer] = extractLocalAdjustments({ localAdjustments: [stored] });
-  const mask = layer?.manualMask;
-  if (!mask) return layer ? resolveLocalMaskPreview(layer.providerId, maxEdge) : { status: 'unavailable' };
+  if (!layer) return { status: 'unavailable' };
+  const { providerId, manualMask, samPoints } = layer;
+  if (samPoints) return previewOfThing(samPoints, maxEdge);
+  if (!manualMask) return resolveLocalMaskPreview(providerId, maxEdge);
   return answerMask(maxEdge, async (session, width, height) =>
-    buildManualMask(mask, pictureOf(session).frame, width, height),
+    buildManualMask(manualMask, pictureOf(session).frame, width, height),
   );
 }
 
@@ -58,6 +65,7 @@ async function answerMask(
   try {
     const session = sessionFor(null);
     const { width, height } = computeDragProxySize(session.preview.width, session.preview.height, maxEdge);
+    await ensurePicture(session);
     const mask = await make(session, width, height);
     if (!mask) return { status: 'unavailable' };
     return { status: 'ready', width, height, pixels: quantizeUnitIntervalToU8(mask) };
@@ -77,6 +85,10 @@ export async function samDecodePreview(
 ): Promise<MaskPreviewResult> {
   if (!isPreviewSessionMatch(previewSessionId, getPreviewSessionId()))
     return { status: 'error', error: SESSION_MISMATCH };
+  return previewOfThing(points, maxEdge);
+}
+
+async function previewOfThing(points: readonly SamPoint[], maxEdge: number): Promise<MaskPreviewResult> {
   if (!samModelsAvailable()) return { status: 'unavailable' };
   return answerMask(maxEdge, async (session, width, height) => {
     await ensureFindings(session, 'things');
@@ -87,7 +99,9 @@ export async function samDecodePreview(
   });
 }
 
-export function sampleSessionPixelAt(x: number, y: number): SessionPixelSample {
-  const { rgb, width, height } = pictureOf(sessionFor(null)).frame;
+export async function sampleSessionPixelAt(x: number, y: number): Promise<SessionPixelSample> {
+  const session = sessionFor(null);
+  await ensurePicture(session);
+  const { rgb, width, height } = pictureOf(session).frame;
   return sampleImageAtNorm(rgb, width, height, x, y);
 }

@@ -127,6 +127,7 @@ async function openNow(request: OpenRequest, stillCurrent: () => boolean): Promi
     autoColorBase: null,
     stages: createStageCache(),
     lastReport: null,
+    gradeAgain: null,
     dragProxy: null,
   });
   return {

@@ -26,6 +26,8 @@ export interface Session {
 
   stages: StageCache;
   lastReport: PreviewStageReport | null;
+  /** Makes the cached outputs of the last full frame anew. */
+  gradeAgain: (() => Promise<unknown>) | null;
   dragProxy: { of: Float32Array; frame: RgbFrame } | null;
 }
 

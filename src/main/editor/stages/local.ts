@@ -1,5 +1,6 @@
+import { isDrawnMask } from '#shared/drawn-mask';
 import type { Findings } from '#shared/findings';
-import { workingLocalLayers, type LocalAdjustmentLayer } from '#shared/local-adjustment';
+import { hasLocalRadialBlur, workingLocalLayers, type LocalAdjustmentLayer } from '#shared/local-adjustment';
 import type { Size } from '#shared/rect';
 import { findingsForMasks } from '#shared/local-mask-needs';
 import type { LocalMaskSources } from '#shared/local-mask-types';
@@ -11,7 +12,9 @@ import { photoIn, type Stage } from './stage';
 
 /** A layer sees what the ones before it have done around a pixel. */
 function layerReach(layer: LocalAdjustmentLayer, frame: Size): number {
-  const { radialBlurAmount, radialBlurMode } = layer;
+  const { radialBlurAmount, radialBlurMode, manualMask } = layer;
+  // A range has its middle, about which its streaks turn, in the whole frame alone.
+  if (hasLocalRadialBlur(layer) && manualMask && !isDrawnMask(manualMask)) return Infinity;
   const streak = radialBlurReach(radialBlurAmount, radialBlurMode, Math.hypot(frame.width, frame.height));
   return streak + (looksAround(layer) ? 32 : 0);
 }

@@ -42,7 +42,8 @@ export function warpOf(fields: readonly WarpField[]): Warp {
   return warp;
 }
 
-const boxOf = ({ photoToGrid, columns, rows }: WarpField) =>
+/** Where it bends anything, in fractions of the photo. */
+export const boxOf = ({ photoToGrid, columns, rows }: WarpField) =>
   mapRect(invert(photoToGrid), { x: 0, y: 0, width: columns - 1, height: rows - 1 });
 
 function offsetAt({ photoToGrid, columns, rows, offsets, blend }: WarpField, place: Point): Point {

@@ -115,4 +115,7 @@ test('a face keeps its number, found again or not', () => {
   expect(keepFaceNumbers([d, again, a], [a, b, c])).toEqual([a, b, again, d]);
   expect(keepFaceNumbers([d], [a])).toEqual([d]);
   expect(keepFaceNumbers([], [a])).toEqual([a]);
+
+  const misread = { ...a, chinY: 0.45 };
+  expect(keepFaceNumbers([a, b], [b, misread]), 'seen on its side before').toEqual([b, a]);
 });

@@ -1,6 +1,12 @@
 import { clamp } from '#shared/clamp';
 import type { Rotation } from '#shared/editor-types';
-import { faceLandmarkCount, faceLandmarkY, type FaceGeom, type NormRect } from '#shared/face-geom';
+import {
+  faceLandmarkBounds,
+  faceLandmarkCount,
+  faceLandmarkY,
+  type FaceGeom,
+  type NormRect,
+} from '#shared/face-geom';
 import {
   expandRatioForFaceBox,
   flatLandmarkBounds,
@@ -141,8 +147,16 @@ function middleY(face: FaceGeom): number {
 export function keepFaceNumbers(found: readonly FaceGeom[], known: readonly FaceGeom[]): FaceGeom[] {
   const fresh = [...found];
   const kept = known.map((face) => {
-    const index = fresh.findIndex((other) => isSameFace(face, other));
+    const index = fresh.findIndex((other) => isInPlaceOf(face, other));
     return index < 0 ? face : fresh.splice(index, 1)[0];
   });
   return fresh.length === found.length && fresh.length > 0 ? fresh : [...kept, ...fresh];
+}
+
+/** By outlines alone: of a face that lay on its side before a turn, the chin was taken to be elsewhere. */
+function isInPlaceOf(a: FaceGeom, b: FaceGeom): boolean {
+  const [p, q] = [a, b].map(faceLandmarkBounds);
+  const isNear = (from: 'x0' | 'y0', to: 'x1' | 'y1') =>
+    Math.abs(p[from] + p[to] - q[from] - q[to]) < Math.max(p[to] - p[from], q[to] - q[from]);
+  return isNear('x0', 'x1') && isNear('y0', 'y1');
 }

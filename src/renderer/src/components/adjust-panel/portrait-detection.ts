@@ -1,4 +1,5 @@
 import { watch, type Ref } from 'vue';
+import { stageEntry } from '#shared/stages';
 import { useEditorStore } from '../../stores/editor';
 
 /** Looks for the people in the photo as soon as the portrait tools are open and the photo has come to rest. */
@@ -6,8 +7,8 @@ export function usePortraitDetection(isOpen: Readonly<Ref<boolean>>) {
   const editor = useEditorStore();
   const seenPhotoIds = new Set<string>();
 
-  const restingPhotoId = () =>
-    isOpen.value && editor.status === 'ready' && !editor.photoSwitchPhase ? editor.photo?.id : undefined;
+  const isResting = () => editor.status === 'ready' && !editor.photoSwitchPhase;
+  const restingPhotoId = () => (isOpen.value && isResting() ? editor.photo?.id : undefined);
 
   /** A photo's first detection takes no earlier result; nor does one that the user asks for. */
   function detect(photoId: string, reason: 'category-select' | 'photo-ready') {
@@ -25,6 +26,21 @@ export function usePortraitDetection(isOpen: Readonly<Ref<boolean>>) {
     detected = photoId;
     detect(photoId, 'photo-ready');
   });
+
+  // A slimmer body may come with the edit of another photo, whatever tools are open.
+  watch(
+    () =>
+      editor.bodyPoseStatus === 'idle' &&
+      isResting() &&
+      editor.params !== null &&
+      stageEntry('body').hasWork(editor.params),
+    (isMissing) => {
+      if (!isMissing) return;
+      // They tell how many people there are.
+      if (editor.faceGeomsStatus === 'idle') void editor.ensureFaceGeoms();
+      void editor.ensureBodyPose();
+    },
+  );
 
   /** To be called when the user chooses the tools, also when they are open already. */
   return function detectAgain() {

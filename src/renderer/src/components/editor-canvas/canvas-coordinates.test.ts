@@ -26,7 +26,7 @@ test('a pointer finds the point of the picture that the frame shows there', () =
   expect(pictureRectOnFrame(view({ crop }), right)).toEqual({ x: 0, y: 0.25, width: 0.5, height: 0.5 });
 });
 
-test('on a photo with its lens corrected, pointer, guides and tint mean the same place', () => {
+test('on a photo with its lens corrected, pointer, guides, tint and face boxes mean the same place', () => {
   const turned = { rotation: 90, crop: { x: 0.1, y: 0.2, width: 0.7, height: 0.6 } } as const;
   const bent = { ...view(turned), lens: 0.8 };
   const size = { width: 560, height: 720 };
@@ -35,6 +35,8 @@ test('on a photo with its lens corrected, pointer, guides and tint mean the same
   expect(Math.hypot(corner.x - straight.x, corner.y - straight.y)).toBeGreaterThan(0.02);
   const back = pictureToShown(bent, size)(corner);
   expect([back.x, back.y]).toEqual([expect.closeTo(10, 2), expect.closeTo(10, 2)]);
+  const face = pictureRectOnFrame(bent, { x: corner.x - 0.05, y: corner.y - 0.05, width: 0.1, height: 0.1 });
+  expect((face.x + face.width / 2) * size.width).toBeCloseTo(10, 1);
 
   const cells = { width: 300, height: 200 };
   const { cellAt, shownPart } = bendMask(bent, cells);

@@ -6,8 +6,12 @@ import { clampUnit } from '../../lib/compare-viewport';
 import type { FrameView } from './frame-view';
 
 /** Where a rectangle of the picture (in its fractions) lies on the painted frame (in its fractions). */
-export function pictureRectOnFrame({ picture, geometry }: FrameView, rect: Rect): Rect {
-  return mapRect(pictureToFrame(displayedFrame(picture, geometry), UNIT, UNIT), rect);
+export function pictureRectOnFrame(view: FrameView, rect: Rect): Rect {
+  const toFrame = pictureToFrame(displayedFrame(view.picture, view.geometry), UNIT, UNIT);
+  const { width, height } = mapRect(toFrame, rect);
+  const middle = { x: rect.x + rect.width / 2, y: rect.y + rect.height / 2 };
+  const { x, y } = pictureToShown(view, UNIT)(middle);
+  return { x: x - width / 2, y: y - height / 2, width, height };
 }
 
 type PlaceMap = (place: Point) => Point;

@@ -10,7 +10,8 @@ const browser: UpdateOffer = {
   channel: 'browser',
   downloadUrl: 'https://example.com/a.dmg',
 };
-const inApp: UpdateOffer = { ...browser, channel: 'in-app' };
+/** Its file comes from the feed. */
+const inApp: UpdateOffer = { version: '1.5.0', channel: 'in-app' };
 const available = (offer: UpdateOffer): UpdateStatus => ({ state: 'available', ...offer });
 const downloading = (percent: number): UpdateStatus => ({ state: 'downloading', percent, ...inApp });
 
@@ -54,10 +55,12 @@ test('an offer shows by itself once, and after "later" only when the user asks',
 
 test('a forced offer stays until it is done, unless it leads nowhere', async () => {
   const prompt = createUpdatePrompt();
-  prompt.showOffer(available({ ...browser, forceUpdate: true }), false);
-  prompt.dismiss();
-  await prompt.handleDownload();
-  expect(prompt.visible.value).toBe(true);
+  for (const offer of [inApp, browser]) {
+    prompt.showOffer(available({ ...offer, forceUpdate: true }), false);
+    prompt.dismiss();
+    await prompt.handleDownload();
+    expect(prompt.visible.value, offer.channel).toBe(true);
+  }
 
   prompt.showOffer(available({ version: '1.5.0', channel: 'browser', forceUpdate: true }), false);
   expect(prompt.primaryDisabled.value).toBe(true);

@@ -25,7 +25,9 @@ export function createUpdatePrompt() {
 
   const inApp = computed(() => offer.value?.channel === 'in-app');
   /** Nobody is held up for an update that can't be had. */
-  const forceUpdate = computed(() => Boolean(offer.value?.forceUpdate && offer.value.downloadUrl));
+  const forceUpdate = computed(() =>
+    Boolean(offer.value?.forceUpdate && (inApp.value || offer.value.downloadUrl)),
+  );
   const notes = computed(() => offer.value?.notes?.trim() || DEFAULT_NOTES);
 
   const primaryLabel = computed(() => {

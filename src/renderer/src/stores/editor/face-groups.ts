@@ -5,6 +5,7 @@ import {
   extractPerGroupReshape,
   isFaceReshapePersonGroup,
   mergeFaceGroupTags,
+  resolveReshapeParamsForFace,
   type FaceReshapePersonGroup,
   type FaceReshapeProcessParams,
   type ProcessParams,
@@ -20,7 +21,7 @@ import { state } from './state';
 
 export function ensurePerFaceReshapeSeed(faceIndex: number): Record<string, FaceReshapeProcessParams> {
   const params = state.params ?? {};
-  return { [faceIndex]: extractFaceReshapeParams(params), ...extractPerFaceReshape(params) };
+  return { ...extractPerFaceReshape(params), [faceIndex]: resolveReshapeParamsForFace(params, faceIndex) };
 }
 
 export function ensurePerGroupReshapeSeed(

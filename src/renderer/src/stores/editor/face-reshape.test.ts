@@ -1,5 +1,10 @@
 import { expect, test, vi } from 'vitest';
-import type { FaceReshapePersonGroup } from '#shared/process-params';
+import {
+  resolveReshapeParamsForFace,
+  type FaceReshapeKey,
+  type FaceReshapePersonGroup,
+  type FaceReshapeTarget,
+} from '#shared/process-params';
 import { photo, startEditor } from '../../../../../tests/support/editor-store';
 
 vi.mock('../../lib/portrait-vision', () => ({ runPortraitVision: async () => [[]] }));
@@ -54,6 +59,31 @@ test('sliders, presets and resets act on whom they are for', async () => {
   void editor.undo();
   await pass(500);
   expect(editor.params!.perGroupReshape).toMatchObject({ female: { slimFace: 0.05 } });
+});
+
+test('a move for several people reaches each of them, but for what was moved for one alone', async () => {
+  const { editor, pass } = await startWithFaces(2, () => ({ 0: 'female', 1: 'female' }));
+  const move = async (target: FaceReshapeTarget, key: FaceReshapeKey, ...values: number[]) => {
+    void editor.setFaceReshapeTarget(target);
+    await pass(500);
+    editor.beginPointerInteraction();
+    for (const value of values) editor.setFaceReshapeParam(key, value);
+    editor.endInteractivePreview('pointer');
+    await pass(500);
+  };
+  const shown = () => [0, 1].map((face) => resolveReshapeParamsForFace(editor.params!, face));
+
+  await move('female', 'bigEye', 0.4);
+  await move('face', 'chin', 0.2);
+  expect(shown()).toMatchObject([{ bigEye: 0.4 }, { bigEye: 0.4, chin: 0.2 }]);
+  await move('all', 'slimFace', 0.1, 0.3);
+  await move('female', 'bigEye', 0.5, 0.6);
+  // On its way past the value of the one.
+  await move('all', 'chin', 0.2, 0.5);
+  expect(shown()).toMatchObject([
+    { slimFace: 0.3, bigEye: 0.6, chin: 0.5 },
+    { slimFace: 0.3, bigEye: 0.6, chin: 0.2 },
+  ]);
 });
 
 test('a press on a face tells what the scope makes of it, and a group without faces is told of', async () => {

@@ -2,12 +2,18 @@ import { largestFaceIndex } from '#shared/face-geom';
 import { isFaceShapePresetId, resolveFaceShapePresetValues } from '#shared/face-shape-presets';
 import {
   clearFaceReshapeKeysAcrossScopes,
+  extractFaceGroupTags,
+  extractFaceReshapeParams,
+  extractPerFaceReshape,
+  extractPerGroupReshape,
   faceIndicesForGroup,
   isFaceReshapePersonGroup,
+  resolveReshapeParamsForFace,
   type FaceReshapeKey,
   type FaceReshapePersonGroup,
   type FaceReshapeProcessParams,
   type FaceReshapeTarget,
+  type ProcessParams,
 } from '#shared/process-params';
 import { GROUP_WORDS } from '../../lib/person-groups';
 import { changeEditAsStep, changeParamsWhileMoving } from './change-edit';
@@ -122,19 +128,52 @@ export function setFaceReshapeParam(key: FaceReshapeKey, value: number) {
     hint(`「${GROUP_WORDS[target]}」组暂无脸 — 点人脸框改标后美型才会生效`, 5000);
 }
 
-/** Those of the scope that is chosen. */
-function changeSliders(sliders: Partial<FaceReshapeProcessParams>) {
-  const { reshapeTarget: target, reshapeFaceIndex: face } = state.params!;
+type Sliders = FaceReshapeProcessParams;
+
+/**
+ * Those of the scope that is chosen. Whoever has sliders of their own follows a move for all or for their group, or it
+ * would do nothing to them: only what was moved for them alone stays.
+ */
+function changeSliders(sliders: Partial<Sliders>) {
+  const params = state.params!;
+  const { reshapeTarget: target, reshapeFaceIndex: face } = params;
   if (target === 'face' && face != null) {
     const seeded = ensurePerFaceReshapeSeed(face);
     changeParamsWhileMoving({ perFaceReshape: { ...seeded, [face]: { ...seeded[face], ...sliders } } });
-  } else if (isFaceReshapePersonGroup(target)) {
-    const seeded = ensurePerGroupReshapeSeed(target);
-    changeParamsWhileMoving({
-      perGroupReshape: { ...seeded, [target]: { ...seeded[target]!, ...sliders } },
-    });
-  } else changeParamsWhileMoving(sliders);
+    return;
+  }
+  // As it was before the drag, on whose way the slider passes by other values.
+  const before = state.pendingUndoBase?.params ?? params;
+  const group = isFaceReshapePersonGroup(target) ? target : null;
+  const shared = group ? slidersOfGroup(before, group) : extractFaceReshapeParams(before);
+  const follow = (own: Sliders, ownBefore: Sliders): Sliders => {
+    const moved = Object.entries(sliders) as [FaceReshapeKey, number][];
+    return { ...own, ...Object.fromEntries(moved.filter(([key]) => ownBefore[key] === shared[key])) };
+  };
+
+  const tags = extractFaceGroupTags(params);
+  const perFaceReshape = mapped(extractPerFaceReshape(params), (own, index) =>
+    group && tags?.[index] !== group ? own : follow(own, resolveReshapeParamsForFace(before, Number(index))),
+  );
+  if (group) {
+    const seeded = ensurePerGroupReshapeSeed(group);
+    const perGroupReshape = { ...seeded, [group]: { ...seeded[group]!, ...sliders } };
+    changeParamsWhileMoving({ perFaceReshape, perGroupReshape });
+  } else {
+    const perGroupReshape = mapped(extractPerGroupReshape(params), (own, name) =>
+      follow(own, slidersOfGroup(before, name as FaceReshapePersonGroup)),
+    );
+    changeParamsWhileMoving({ ...sliders, perFaceReshape, perGroupReshape });
+  }
 }
+
+const slidersOfGroup = (params: ProcessParams, group: FaceReshapePersonGroup): Sliders =>
+  extractPerGroupReshape(params)?.[group] ?? extractFaceReshapeParams(params);
+
+const mapped = (
+  own: Partial<Record<string, Sliders>> | null,
+  change: (sliders: Sliders, whom: string) => Sliders,
+) => own && Object.fromEntries(Object.entries(own).map(([whom, sliders]) => [whom, change(sliders!, whom)]));
 
 /** In every scope, so that no face keeps a warp that the panel doesn't show. */
 export async function resetFaceReshapeGroup(keys: readonly FaceReshapeKey[]) {

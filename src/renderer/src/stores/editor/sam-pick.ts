@@ -27,8 +27,7 @@ export async function addSamDraftPoint(x: number, y: number, label: SamPoint['la
   }
   state.samDraftPoints = [...state.samDraftPoints, { x: clamp(x, 0, 1), y: clamp(y, 0, 1), label }];
   state.samPickHint = label === 1 ? '正在识别选区…' : '正在应用排除点…';
-  const hint = await decodeDraft();
-  if (hint) state.samPickHint = hint;
+  await refreshSamDraftOverlay();
 }
 
 let newest = 0;
@@ -68,8 +67,9 @@ export function undoSamDraftPoint() {
 }
 
 export async function refreshSamDraftOverlay() {
-  if (state.samDraftPoints.length > 0) await decodeDraft();
-  else clearLocalMaskOverlay();
+  if (state.samDraftPoints.length === 0) return clearLocalMaskOverlay();
+  const hint = await decodeDraft();
+  if (hint) state.samPickHint = hint;
 }
 
 export async function confirmSamPick() {
