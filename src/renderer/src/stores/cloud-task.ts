@@ -241,7 +241,7 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
     if (workspace.activeProjectId !== activeProjectId) return;
     rebuildQueue({ resetBatch: true });
     if (queueLength.value > 0) return openCurrent();
-    const isMore = (workspace.activeProject?.pendingCount ?? 0) > 0;
+    const isMore = cloudLink.snapshot?.oldestPendingCtime != null;
     if (!synced.ok) lastError.value = synced.message;
     else lastError.value = isMore ? '云端仍有原图下载中，请稍后再拉' : '暂无新的待修原图';
   }
