@@ -5,10 +5,12 @@ import { COLOR_SLIDER_KEYS } from '#shared/process-params';
 import {
   defaultProcessParams,
   distortLens,
+  framePicture,
   hasLensfun,
   hasLibRaw,
   lensfunDetail,
   processColorGradeBundle,
+  quantizeRgba,
 } from '#pellux-native';
 
 const WIDTH = 1100;
@@ -115,6 +117,26 @@ describe('exposure', () => {
 });
 
 describe('the engine', () => {
+  test('a photo as decoded becomes the very bytes that it becomes by way of frames', async () => {
+    const size = [WIDTH, HEIGHT] as const;
+    const bytes = Uint8Array.from(colourful(), (value) => Math.round(255 * value));
+    const deep = Uint16Array.from(colourful(), (value) => Math.round(65_535 * value));
+    for (const samples of [bytes, deep]) {
+      for (const params of [
+        { exposure: 0.3 },
+        { clarity: 0.4, sharpen: 0.5, hslBandHue: Array(8).fill(0.2) },
+        {},
+      ]) {
+        const frame = await processColorGradeBundle(await framePicture(samples, ...size), ...size, params);
+        const expected = await quantizeRgba(frame, new Uint8ClampedArray(4 * WIDTH * HEIGHT));
+        const into = new Uint8ClampedArray(4 * WIDTH * HEIGHT);
+        expect(await processColorGradeBundle(samples, ...size, params, { into })).toBe(into);
+        expect(Buffer.from(into).equals(Buffer.from(expected))).toBe(true);
+        expect(isSame(await processColorGradeBundle(samples, ...size, params), frame)).toBe(true);
+      }
+    }
+  });
+
   test('reads a view in place, writes only elsewhere, and gives the same on any processor and thread count', async () => {
     const memory = new Float32Array(WIDTH * HEIGHT * 3 + 5);
     const rgb = memory.subarray(5);
