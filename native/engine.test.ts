@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { createRequire } from 'node:module';
 import { describe, expect, test } from 'vitest';
+import { unpackPixels } from '#shared/packed-pixels';
 import { COLOR_SLIDER_KEYS } from '#shared/process-params';
 import {
   defaultProcessParams,
@@ -9,6 +10,7 @@ import {
   hasLensfun,
   hasLibRaw,
   lensfunDetail,
+  packPixels,
   processColorGradeBundle,
   quantizeRgba,
 } from '#pellux-native';
@@ -50,6 +52,26 @@ test('what is asked for at once is what the promise answers', async () => {
   const bent = distortLens(rgb, WIDTH, HEIGHT, 0.5, { atOnce: true });
   expect(bent).toBeInstanceOf(Float32Array);
   expect(isSame(bent, await distortLens(rgb, WIDTH, HEIGHT, 0.5))).toBe(true);
+});
+
+test('a packed picture comes back as it was', async () => {
+  for (const [width, height] of [
+    [1, 1],
+    [15, 3],
+    [16, 2],
+    [1100, 95],
+  ]) {
+    // Flat, soft and wild parts, so that groups need any number of bits.
+    const rgba = Uint8ClampedArray.from({ length: 4 * width * height }, (_, i) =>
+      i % 4 === 3 ? 255 : 128 + (((i * 7919) % 256) - 128) * ((i >> 8) % 9 ? 1 / 2 ** ((i >> 8) % 9) : 0),
+    );
+    const rgb = new Uint8Array(rgba.filter((_, i) => i % 4 !== 3));
+    for (const pixels of [rgba, rgb]) {
+      const packed = await packPixels(pixels, width, height);
+      const back = unpackPixels(packed, width, height, new Uint8ClampedArray(rgba.length));
+      expect(Buffer.from(back.buffer).equals(Buffer.from(rgba.buffer))).toBe(true);
+    }
+  }
 });
 
 describe('parameters', () => {

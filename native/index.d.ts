@@ -392,6 +392,13 @@ export function quantizeRgba<Bytes extends Uint8ClampedArray | Uint8Array>(
   bytes: Bytes,
 ): Promise<Bytes>;
 
+/** A picture of three or four bytes a pixel in about half as many, without loss, for `unpackPixels`. */
+export function packPixels(
+  pixels: Uint8Array | Uint8ClampedArray,
+  width: number,
+  height: number,
+): Promise<Uint8Array<ArrayBuffer>>;
+
 /** Fills a byte for each pixel of the frame, 255 for those that the range means. */
 export function maskRange<Mask extends Uint8Array>(
   rgb: Float32Array,

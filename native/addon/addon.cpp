@@ -12,6 +12,7 @@
 #include "lens_database.h"
 #include "lens_distortion.h"
 #include "mask_edges.h"
+#include "pack_pixels.h"
 #include "params.h"
 #include "photo_files.h"
 #include "pixels.h"
@@ -371,6 +372,27 @@ Napi::Value quantizeRgba(const Napi::CallbackInfo& info) {
   return fill(bytes, {quantizingPass(rgb.Data(), bytes.Data(), pixels, alpha)}, {rgb});
 }
 
+/** (rgba or rgb bytes, width, height) → the promise of the same in fewer. */
+Napi::Value packPixels(const Napi::CallbackInfo& info) {
+  const auto pixels = info[0].As<Napi::Uint8Array>();
+  const int width = info[1].ToNumber(), height = info[2].ToNumber();
+  const size_t count = size_t(std::max(0, width)) * std::max(0, height), length = pixels.ElementLength();
+  if (count == 0 || (length != 3 * count && length != 4 * count)) {
+    throw Napi::TypeError::New(info.Env(), "A pixel has three or four bytes");
+  }
+  Napi::ArrayBuffer memory = newPixels(info.Env(), packingCapacity(width, height) / sizeof(float) + 1).ArrayBuffer();
+  const auto size = std::make_shared<size_t>();
+  Jobs::Request request =
+      fillingJob(memory,
+                 packingPasses(pixels.Data(), int(length / count), width, height, static_cast<uint8_t*>(memory.Data()),
+                               size),
+                 {pixels});
+  request.result = [size](Napi::Env env, const Jobs::Held& held) {
+    return Napi::Uint8Array::New(env, *size, held[0].Value().As<Napi::ArrayBuffer>(), 0);
+  };
+  return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
+}
+
 /** (rgb, mask, range, at once?) → the mask, one byte a pixel, or the promise of it. */
 Napi::Value maskRange(const Napi::CallbackInfo& info) {
   const auto rgb = info[0].As<Napi::Float32Array>();
@@ -465,6 +487,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("changeBackground", changeBackground);
   add("framePicture", framePicture);
   add("quantizeRgba", quantizeRgba);
+  add("packPixels", packPixels);
   add("maskRange", maskRange);
   add("drawStrokes", drawStrokes);
   add("shrinkFrame", shrinkFrame);
