@@ -10,12 +10,6 @@ namespace {
 /** Turned rows are columns of the picture: a band of them finds most of what it reads in the cache. */
 constexpr int bandRows = 32;
 
-template <class Sample>
-void copyRow(const Picture<Sample>& picture, int x, int y, int width, float* to) {
-  const Sample* from = picture.samples + 3 * (size_t(y) * picture.width + x);
-  for (int i = 0; i < 3 * width; i++) to[i] = from[i] / range<Sample>;
-}
-
 double mirrored(double place, double size) { return place < 0 ? -place : place > size ? 2 * size - place : place; }
 
 template <class Sample>
@@ -54,7 +48,8 @@ Pass framingPass(Picture<Sample> picture, float* framed, const Placement& placem
             for (int y = band * bandRows; y < std::min(height, (band + 1) * bandRows); y++) {
               float* to = framed + 3 * size_t(y) * width;
               if (copies) {
-                copyRow(picture, int(map.e), y + int(map.f), width, to);
+                const size_t start = size_t(y + int(map.f)) * picture.width + int(map.e);
+                floatsFrom(picture.samples + 3 * start, 3 * width, to);
                 continue;
               }
               for (int x = 0; x < width; x++, to += 3) {

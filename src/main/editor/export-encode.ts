@@ -24,20 +24,21 @@ export async function encodeFrame(
     throw new Error(`照片太大：${format.toUpperCase()} 格式的边长不能超过 ${longest} 像素`);
   }
   const quality = clamp(Math.round(options.quality), 1, 100);
-  const picture = sharp(pixels, { raw: { width, height, channels: 4 }, limitInputPixels: false })
-    .removeAlpha()
-    .withIccProfile('srgb');
+  const plain = sharp(pixels, { raw: { width, height, channels: 4 }, limitInputPixels: false }).removeAlpha();
+  if (format === 'jpeg') {
+    const jpeg = await plain
+      .jpeg({
+        quality,
+        chromaSubsampling: EXPORT_JPEG_CHROMA_SUBSAMPLING,
+        progressive: EXPORT_JPEG_PROGRESSIVE,
+        // Tables made for the one picture would save 8 % of the file and take ten times as long.
+        optimiseCoding: false,
+      })
+      .toBuffer();
+    return Buffer.concat([jpeg.subarray(0, 2), await srgbSegment(), jpeg.subarray(2)]);
+  }
+  const picture = plain.withIccProfile('srgb');
   switch (format) {
-    case 'jpeg':
-      return picture
-        .jpeg({
-          quality,
-          chromaSubsampling: EXPORT_JPEG_CHROMA_SUBSAMPLING,
-          progressive: EXPORT_JPEG_PROGRESSIVE,
-          // Tables made for the one picture would save 8 % of the file and take ten times as long.
-          optimiseCoding: false,
-        })
-        .toBuffer();
     case 'png':
       return picture.png().toBuffer();
     case 'tiff':
@@ -45,6 +46,20 @@ export async function encodeFrame(
     case 'webp':
       return picture.webp({ quality, effort: 2 }).toBuffer();
   }
+}
+
+let segment: Promise<Buffer> | undefined;
+
+/**
+ * The colour profile, as it stands behind a JPEG's first marker. Asked for it, the codec library would first convert
+ * all pixels to the profile that they are in already, which takes half as long as the encoding.
+ */
+function srgbSegment(): Promise<Buffer> {
+  return (segment ??= sharp({ create: { width: 1, height: 1, channels: 3, background: '#000' } })
+    .withIccProfile('srgb')
+    .jpeg()
+    .toBuffer()
+    .then((jpeg) => jpeg.subarray(2, 4 + jpeg.readUInt16BE(4))));
 }
 
 /** A file that is there already keeps its content until the new one is complete. */
