@@ -1,14 +1,18 @@
 import { execFileSync } from 'node:child_process';
 import { createRequire } from 'node:module';
 import { describe, expect, test } from 'vitest';
+import { unpackPixels } from '#shared/packed-pixels';
 import { COLOR_SLIDER_KEYS } from '#shared/process-params';
 import {
   defaultProcessParams,
   distortLens,
+  framePicture,
   hasLensfun,
   hasLibRaw,
   lensfunDetail,
+  packPixels,
   processColorGradeBundle,
+  quantizeRgba,
 } from '#pellux-native';
 
 const WIDTH = 1100;
@@ -48,6 +52,26 @@ test('what is asked for at once is what the promise answers', async () => {
   const bent = distortLens(rgb, WIDTH, HEIGHT, 0.5, { atOnce: true });
   expect(bent).toBeInstanceOf(Float32Array);
   expect(isSame(bent, await distortLens(rgb, WIDTH, HEIGHT, 0.5))).toBe(true);
+});
+
+test('a packed picture comes back as it was', async () => {
+  for (const [width, height] of [
+    [1, 1],
+    [15, 3],
+    [16, 2],
+    [1100, 95],
+  ]) {
+    // Flat, soft and wild parts, so that groups need any number of bits.
+    const rgba = Uint8ClampedArray.from({ length: 4 * width * height }, (_, i) =>
+      i % 4 === 3 ? 255 : 128 + (((i * 7919) % 256) - 128) * ((i >> 8) % 9 ? 1 / 2 ** ((i >> 8) % 9) : 0),
+    );
+    const rgb = new Uint8Array(rgba.filter((_, i) => i % 4 !== 3));
+    for (const pixels of [rgba, rgb]) {
+      const packed = await packPixels(pixels, width, height);
+      const back = unpackPixels(packed, width, height, new Uint8ClampedArray(rgba.length));
+      expect(Buffer.from(back.buffer).equals(Buffer.from(rgba.buffer))).toBe(true);
+    }
+  }
 });
 
 describe('parameters', () => {
@@ -115,6 +139,26 @@ describe('exposure', () => {
 });
 
 describe('the engine', () => {
+  test('a photo as decoded becomes the very bytes that it becomes by way of frames', async () => {
+    const size = [WIDTH, HEIGHT] as const;
+    const bytes = Uint8Array.from(colourful(), (value) => Math.round(255 * value));
+    const deep = Uint16Array.from(colourful(), (value) => Math.round(65_535 * value));
+    for (const samples of [bytes, deep]) {
+      for (const params of [
+        { exposure: 0.3 },
+        { clarity: 0.4, sharpen: 0.5, hslBandHue: Array(8).fill(0.2) },
+        {},
+      ]) {
+        const frame = await processColorGradeBundle(await framePicture(samples, ...size), ...size, params);
+        const expected = await quantizeRgba(frame, new Uint8ClampedArray(4 * WIDTH * HEIGHT));
+        const into = new Uint8ClampedArray(4 * WIDTH * HEIGHT);
+        expect(await processColorGradeBundle(samples, ...size, params, { into })).toBe(into);
+        expect(Buffer.from(into).equals(Buffer.from(expected))).toBe(true);
+        expect(isSame(await processColorGradeBundle(samples, ...size, params), frame)).toBe(true);
+      }
+    }
+  });
+
   test('reads a view in place, writes only elsewhere, and gives the same on any processor and thread count', async () => {
     const memory = new Float32Array(WIDTH * HEIGHT * 3 + 5);
     const rgb = memory.subarray(5);

@@ -79,15 +79,17 @@ export interface ColorGradeBundleOptions
 /**
  * Grades a frame of interleaved, sRGB-encoded RGB floats into a new one, or answers the very buffer it was
  * given if the parameters leave the picture as it is. The input is read in place: until the promise settles,
- * it must be neither changed nor transferred.
+ * it must be neither changed nor transferred. It may also be a picture as decoded, with the samples of `framePicture`;
+ * and given bytes to write to, four a pixel, it fills them as `quantizeRgba` would. For a large photo, both spare the
+ * memory of a frame.
  */
-export function processColorGradeBundle(
-  rgb: Float32Array,
+export function processColorGradeBundle<Into extends Float32Array | Uint8ClampedArray = Float32Array>(
+  samples: Float32Array | Uint8Array | Uint16Array,
   width: number,
   height: number,
   params: Partial<ProcessParams>,
-  options?: ColorGradeBundleOptions,
-): Promise<Float32Array>;
+  options?: Omit<ColorGradeBundleOptions, 'into'> & { into?: Into },
+): Promise<Into>;
 
 /** Only the first layer's grade may look around a pixel. */
 export interface LayerGrade {
@@ -110,7 +112,7 @@ export function distortLens(
   width: number,
   height: number,
   strength: number,
-  options?: FrameWorkOptions & Pick<ColorGradeOptions, 'placement'>,
+  options?: FrameWorkOptions & Pick<ColorGradeOptions, 'placement' | 'photoToBuffer'>,
 ): Promise<Float32Array>;
 
 export function distortLens(
@@ -118,7 +120,7 @@ export function distortLens(
   width: number,
   height: number,
   strength: number,
-  options: AtOnce & Pick<ColorGradeOptions, 'placement'>,
+  options: AtOnce & Pick<ColorGradeOptions, 'placement' | 'photoToBuffer'>,
 ): Float32Array;
 
 /** How one part of a photo is bent: on a grid over it, how far from each place lies what shows there. */
@@ -372,7 +374,8 @@ export function changeBackground(
 
 /**
  * The part of a picture that the placement shows, as floats from 0 to 1; without one, the whole picture. The
- * samples, three a pixel, are read in place.
+ * samples, three a pixel, are read in place. Beyond its edges it is black, or mirrored: for what will be bent, so that
+ * nothing black comes in.
  */
 export function framePicture(
   samples: Uint8Array | Uint16Array | Float32Array,
@@ -380,6 +383,7 @@ export function framePicture(
   height: number,
   placement?: FramePlacement,
   into?: Float32Array,
+  mirrored?: boolean,
 ): Promise<Float32Array>;
 
 /** Fills `bytes` as `quantizeSrgbF32ToRgba8` does, or leaves the alpha out where there are three for a pixel. */
@@ -387,6 +391,13 @@ export function quantizeRgba<Bytes extends Uint8ClampedArray | Uint8Array>(
   rgb: Float32Array,
   bytes: Bytes,
 ): Promise<Bytes>;
+
+/** A picture of three or four bytes a pixel in about half as many, without loss, for `unpackPixels`. */
+export function packPixels(
+  pixels: Uint8Array | Uint8ClampedArray,
+  width: number,
+  height: number,
+): Promise<Uint8Array<ArrayBuffer>>;
 
 /** Fills a byte for each pixel of the frame, 255 for those that the range means. */
 export function maskRange<Mask extends Uint8Array>(

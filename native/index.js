@@ -17,6 +17,7 @@ export const {
   lensfunDetail,
   framePicture,
   quantizeRgba,
+  packPixels,
   shrinkFrame,
   shrinkPicture,
   findLargeForms,

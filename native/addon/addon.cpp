@@ -12,6 +12,7 @@
 #include "lens_database.h"
 #include "lens_distortion.h"
 #include "mask_edges.h"
+#include "pack_pixels.h"
 #include "params.h"
 #include "photo_files.h"
 #include "pixels.h"
@@ -72,20 +73,43 @@ Napi::Value fill(const Napi::Value& array, std::vector<Pass> passes, std::initia
   return array.Env().GetInstanceData<Jobs>()->start(array.Env(), fillingJob(array, std::move(passes), inputs));
 }
 
-/**
- * What each operation from one frame to another is called with: (rgb, width, height, ..., options, cancelled?). One
- * that looks at each pixel alone can work in place.
- */
-struct FrameCall {
-  explicit FrameCall(const Napi::CallbackInfo& info)
+/** Any edit of a picture is called with: (samples, width, height, edit, options, cancelled?). */
+struct EditCall {
+  explicit EditCall(const Napi::CallbackInfo& info)
       : env(info.Env()),
         width(info[1].ToNumber()),
         height(info[2].ToNumber()),
-        rgb(readPixels(info[0], width, height)),
+        samples(info[0]),
         edit(info[3]),
         options(info[4].IsUndefined() ? Napi::Object::New(env) : info[4].ToObject()),
         cancelled(info[5]),
         placement(readPlacement(options.Get("placement"), width, height)) {}
+
+  /** Answers what the work fills, or the promise of it. */
+  Napi::Value start(const Napi::TypedArray& made, std::vector<Pass> work) const {
+    if (options.Get("atOnce").ToBoolean()) {
+      runHere(work);
+      return made;
+    }
+    Jobs::Request request = fillingJob(made, std::move(work), {samples, options, edit, cancelled});
+    request.background = options.Get("background").ToBoolean();
+    if (cancelled.IsTypedArray()) request.cancelled = cancelled.As<Napi::Int32Array>().Data();
+    return env.GetInstanceData<Jobs>()->start(env, std::move(request));
+  }
+
+  Napi::Env env;
+  int width, height;
+  Napi::Value samples;
+  /** These hold the arrays of masks and looks. */
+  Napi::Value edit;
+  Napi::Object options;
+  Napi::Value cancelled;
+  Placement placement;
+};
+
+/** An operation from one frame to another. One that looks at each pixel alone can work in place. */
+struct FrameCall : EditCall {
+  explicit FrameCall(const Napi::CallbackInfo& info) : EditCall(info), rgb(readPixels(samples, width, height)) {}
 
   /** `passes(graded)` writes the new frame, which the promise answers; asked for at once, it is answered itself. */
   template <class Passes>
@@ -96,31 +120,37 @@ struct FrameCall {
     if (made.ArrayBuffer() == rgb.ArrayBuffer() && !inPlace) {
       throw Napi::TypeError::New(env, "A frame can't be graded in place");
     }
-
-    std::vector<Pass> work = passes(made.As<Napi::Float32Array>().Data());
-    if (options.Get("atOnce").ToBoolean()) {
-      runHere(work);
-      return made;
-    }
-    Jobs::Request request = fillingJob(made, std::move(work), {rgb, options, edit, cancelled});
-    request.background = options.Get("background").ToBoolean();
-    if (cancelled.IsTypedArray()) request.cancelled = cancelled.As<Napi::Int32Array>().Data();
-    return env.GetInstanceData<Jobs>()->start(env, std::move(request));
+    return EditCall::start(made, passes(made.As<Napi::Float32Array>().Data()));
   }
 
-  Napi::Env env;
-  int width, height;
   Napi::Float32Array rgb;
-  /** These hold the arrays of masks and looks. */
-  Napi::Value edit;
-  Napi::Object options;
-  Napi::Value cancelled;
-  Placement placement;
 };
 
-/** (rgb, width, height, params, options, cancelled?) → the graded pixels or the promise of them. */
+/** `use(picture)` gets it with the type of its samples. */
+template <class Use>
+auto withPicture(const Napi::Value& value, int width, int height, Use use) {
+  const bool isArray = value.IsTypedArray();
+  if (!isArray || width < 1 || height < 1 ||
+      value.As<Napi::TypedArray>().ElementLength() != size_t(3) * width * height) {
+    throw Napi::TypeError::New(value.Env(), "A picture has three samples for each pixel");
+  }
+  const auto samples = value.As<Napi::TypedArray>();
+  const void* const from = static_cast<const uint8_t*>(samples.ArrayBuffer().Data()) + samples.ByteOffset();
+  switch (samples.TypedArrayType()) {
+    case napi_float32_array:
+      return use(Picture<float>{static_cast<const float*>(from), width, height});
+    case napi_uint16_array:
+      return use(Picture<uint16_t>{static_cast<const uint16_t*>(from), width, height});
+    default:
+      return use(Picture<uint8_t>{static_cast<const uint8_t*>(from), width, height});
+  }
+}
+
+/** (samples, width, height, params, options, cancelled?) → the graded pixels or the promise of them. */
 Napi::Value processColorGradeBundle(const Napi::CallbackInfo& info) {
-  const FrameCall call(info);
+  const EditCall call(info);
+  const AnyPicture picture =
+      withPicture(call.samples, call.width, call.height, [](auto typed) { return AnyPicture(typed); });
   const ProcessParams params = readParams(info[3].ToObject());
   const StyleLook look = readLook(call.options.Get("look"), call.options.Get("photoToBuffer"), call.width, call.height);
   const bool avoidBright = call.options.Get("avoidBright").ToBoolean();
@@ -129,10 +159,21 @@ Napi::Value processColorGradeBundle(const Napi::CallbackInfo& info) {
       readLargeForms(call.options.Get("forms"), call.options.Get("photoToBuffer"), call.width, call.height);
   Grade grade =
       setUpGrade({params, call.placement, look, avoidBright, readAiBands(ai.IsObject() ? ai : info[3]), forms});
-  if (grade.empty()) return call.rgb;
-  return call.start([&](float* graded) {
-    return gradePasses({{std::move(grade)}}, call.rgb.Data(), graded, call.width, call.height, call.placement);
-  });
+  const Napi::Value into = call.options.Get("into");
+  const auto samples = call.samples.As<Napi::TypedArray>();
+  const bool isFrame = samples.TypedArrayType() == napi_float32_array;
+  const bool isFinal = into.IsTypedArray() && into.As<Napi::TypedArray>().TypedArrayType() == napi_uint8_clamped_array;
+  if (grade.empty() && isFrame && !isFinal) return samples;
+
+  const size_t pixels = size_t(call.width) * call.height;
+  const auto made = isFinal              ? into.As<Napi::TypedArray>()
+                    : into.IsUndefined() ? newPixels(call.env, 3 * pixels)
+                                         : readPixels(into, call.width, call.height);
+  if (isFinal && made.ElementLength() != 4 * pixels) throw Napi::TypeError::New(call.env, "A final pixel has four bytes");
+  if (made.ArrayBuffer() == samples.ArrayBuffer()) throw Napi::TypeError::New(call.env, "A frame can't be graded in place");
+  const GradedPixels graded = isFinal ? GradedPixels{nullptr, made.As<Napi::Uint8Array>().Data()}
+                                      : GradedPixels{made.As<Napi::Float32Array>().Data()};
+  return call.start(made, gradePasses({{std::move(grade)}}, picture, graded, call.width, call.height, call.placement));
 }
 
 /** (rgb, width, height, layers, options, cancelled?) → the frame with each layer's grade, or the promise of it. */
@@ -152,7 +193,8 @@ Napi::Value gradeLayers(const Napi::CallbackInfo& info) {
   }
   if (layers.empty()) return call.rgb;
   return call.start([&](float* graded) {
-    return gradePasses(std::move(layers), call.rgb.Data(), graded, call.width, call.height, call.placement);
+    return gradePasses(std::move(layers), Picture<float>{call.rgb.Data(), call.width, call.height}, {graded}, call.width,
+                       call.height, call.placement);
   });
 }
 
@@ -161,9 +203,10 @@ Napi::Value distortLens(const Napi::CallbackInfo& info) {
   const FrameCall call(info);
   const double strength = info[3].ToNumber();
   if (strength == 0 || !std::isfinite(strength)) return call.rgb;
+  const AffineMap photoToBuffer = readPhotoToBuffer(call.options.Get("photoToBuffer"), call.width, call.height);
   return call.start([&](float* bent) {
     return std::vector{lensDistortionPass(call.rgb.Data(), bent, call.width, call.height,
-                                           std::clamp(strength, -1., 1.), call.placement)};
+                                           std::clamp(strength, -1., 1.), call.placement, photoToBuffer)};
   });
 }
 
@@ -290,26 +333,15 @@ Napi::Value changeBackground(const Napi::CallbackInfo& info) {
 /** What makes a frame of a decoded picture is called with: (samples, width, height, ...). */
 struct PictureCall {
   explicit PictureCall(const Napi::CallbackInfo& info)
-      : env(info.Env()), width(info[1].ToNumber()), height(info[2].ToNumber()), samples(info[0].As<Napi::TypedArray>()) {
-    if (width < 1 || height < 1 || samples.ElementLength() != size_t(3) * width * height) {
-      throw Napi::TypeError::New(env, "A picture has three samples for each pixel");
-    }
-  }
+      : env(info.Env()), width(info[1].ToNumber()), height(info[2].ToNumber()), samples(info[0].As<Napi::TypedArray>()) {}
 
   /** `pass(picture, pixels)` fills the frame, which the promise answers. */
   template <class MakePass>
   Napi::Value start(Napi::Float32Array frame, MakePass pass) const {
     if (frame.ArrayBuffer() == samples.ArrayBuffer()) throw Napi::TypeError::New(env, "A picture can't be its frame");
-    const void* const from = static_cast<const uint8_t*>(samples.ArrayBuffer().Data()) + samples.ByteOffset();
-    const auto of = [&]<class Sample>(const Sample* typed) {
-      return pass(Picture<Sample>{typed, width, height}, frame.Data());
-    };
-    const auto type = samples.TypedArrayType();
-    return fill(frame,
-                {type == napi_float32_array  ? of(static_cast<const float*>(from))
-                 : type == napi_uint16_array ? of(static_cast<const uint16_t*>(from))
-                                             : of(static_cast<const uint8_t*>(from))},
-                {samples});
+    const Pass made =
+        withPicture(samples, width, height, [&](auto picture) { return pass(picture, frame.Data()); });
+    return fill(frame, {made}, {samples});
   }
 
   Napi::Env env;
@@ -317,14 +349,15 @@ struct PictureCall {
   Napi::TypedArray samples;
 };
 
-/** (samples, width, height, placement, into?) → the promise of the picture's frame. */
+/** (samples, width, height, placement, into?, mirrored?) → the promise of the picture's frame. */
 Napi::Value framePicture(const Napi::CallbackInfo& info) {
   const PictureCall call(info);
   const Placement placement = readPlacement(info[3], call.width, call.height);
   const int width = int(placement.frameWidth), height = int(placement.frameHeight);
   const Napi::Float32Array frame =
       info[4].IsUndefined() ? newPixels(call.env, size_t(3) * width * height) : readPixels(info[4], width, height);
-  return call.start(frame, [&](auto picture, float* framed) { return framingPass(picture, framed, placement); });
+  const Beyond beyond = info[5].ToBoolean() ? Beyond::mirrored : Beyond::black;
+  return call.start(frame, [&](auto picture, float* framed) { return framingPass(picture, framed, placement, beyond); });
 }
 
 /** (rgb, rgba or rgb bytes) → the promise of the latter, filled. */
@@ -337,6 +370,27 @@ Napi::Value quantizeRgba(const Napi::CallbackInfo& info) {
     throw Napi::TypeError::New(info.Env(), "A pixel has three or four bytes");
   }
   return fill(bytes, {quantizingPass(rgb.Data(), bytes.Data(), pixels, alpha)}, {rgb});
+}
+
+/** (rgba or rgb bytes, width, height) → the promise of the same in fewer. */
+Napi::Value packPixels(const Napi::CallbackInfo& info) {
+  const auto pixels = info[0].As<Napi::Uint8Array>();
+  const int width = info[1].ToNumber(), height = info[2].ToNumber();
+  const size_t count = size_t(std::max(0, width)) * std::max(0, height), length = pixels.ElementLength();
+  if (count == 0 || (length != 3 * count && length != 4 * count)) {
+    throw Napi::TypeError::New(info.Env(), "A pixel has three or four bytes");
+  }
+  Napi::ArrayBuffer memory = newPixels(info.Env(), packingCapacity(width, height) / sizeof(float) + 1).ArrayBuffer();
+  const auto size = std::make_shared<size_t>();
+  Jobs::Request request =
+      fillingJob(memory,
+                 packingPasses(pixels.Data(), int(length / count), width, height, static_cast<uint8_t*>(memory.Data()),
+                               size),
+                 {pixels});
+  request.result = [size](Napi::Env env, const Jobs::Held& held) {
+    return Napi::Uint8Array::New(env, *size, held[0].Value().As<Napi::ArrayBuffer>(), 0);
+  };
+  return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
 }
 
 /** (rgb, mask, range, at once?) → the mask, one byte a pixel, or the promise of it. */
@@ -433,6 +487,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("changeBackground", changeBackground);
   add("framePicture", framePicture);
   add("quantizeRgba", quantizeRgba);
+  add("packPixels", packPixels);
   add("maskRange", maskRange);
   add("drawStrokes", drawStrokes);
   add("shrinkFrame", shrinkFrame);

@@ -61,10 +61,13 @@ AffineMap readMap(const Napi::Object& map) {
           readNumber(map, "d"), readNumber(map, "e"), readNumber(map, "f")};
 }
 
-/** From fractions of the whole photo to the pixels of a buffer, which shows all of it unless it is told. */
+}  // namespace
+
 AffineMap readPhotoToBuffer(const Napi::Value& map, int width, int height) {
   return map.IsObject() ? readMap(map.ToObject()) : AffineMap{double(width), 0, 0, double(height), 0, 0};
 }
+
+namespace {
 
 /** Of exactly that length, in place. */
 const float* readFloats(const Napi::Object& record, const char* name, size_t length) {

@@ -21,6 +21,9 @@ Napi::Object writeParams(Napi::Env, const pellux::ProcessParams&);
 /** Of a buffer of that size; undefined means that the buffer is the frame. Throws a TypeError for what is no number. */
 pellux::Placement readPlacement(const Napi::Value&, int width, int height);
 
+/** From fractions of the whole photo to the pixels of a buffer, which shows all of it unless it is told. */
+pellux::AffineMap readPhotoToBuffer(const Napi::Value&, int width, int height);
+
 /**
  * A record with `data`, `width` and `height`; no plane for anything but a record. It points into the record's array:
  * hold the record as long. Throws a TypeError when that doesn't fit. Without a map from the photo's fractions to the

@@ -1,8 +1,6 @@
 #include "pixels.h"
 
-#ifdef __linux__
-#include <sys/mman.h>
-#endif
+#include "large_pages.h"
 
 Napi::Float32Array readPixels(const Napi::Value& value, int width, int height) {
   const bool floats =
@@ -21,14 +19,6 @@ Napi::Float32Array newPixels(Napi::Env env, size_t length) {
   const auto allocate = buffers.Get("allocUnsafeSlow").As<Napi::Function>();
   const Napi::Value buffer = allocate.Call(buffers, {Napi::Number::New(env, double(size))});
   Napi::ArrayBuffer memory = buffer.As<Napi::Uint8Array>().ArrayBuffer();
-
-#ifdef __linux__
-  // Writing to fresh memory costs a fault for each of its pages: for a large picture, ten times the grade.
-  constexpr uintptr_t page = 4096, hugePage = 2 << 20;
-  if (size > hugePage) {
-    const auto start = reinterpret_cast<uintptr_t>(memory.Data()), wholePages = start & ~(page - 1);
-    madvise(reinterpret_cast<void*>(wholePages), start + size - wholePages, MADV_HUGEPAGE);
-  }
-#endif
+  pellux::useLargePages(memory.Data(), size);
   return Napi::Float32Array::New(env, length, memory, 0);
 }

@@ -6,6 +6,7 @@
 
 #include "detail_scale.h"
 #include "light.h"
+#include "quantize.h"
 #include "smooth_colour.h"
 #include "surroundings.h"
 
@@ -33,8 +34,8 @@ namespace {
 /** What the blocks of one job share. */
 struct SharedWork {
   std::vector<LayerGrade> layers;
-  const float* rgb;
-  float* graded;
+  AnyPicture picture;
+  GradedPixels graded;
   int width, height;
   /** What the window operators look at beyond the pixels they write. */
   int margin = 0;
@@ -42,12 +43,12 @@ struct SharedWork {
   std::unique_ptr<SmoothColour> smoothColour{};
 
   void gradeStrip(Strip& strip, const Window* window) const {
-    const size_t offset = 3 * (size_t(strip.y) * width + strip.x);
     alignas(64) float share[Strip::capacity];
     bool isLoaded = false;
     for (const auto& [grade, mask] : layers) {
+      if (grade.empty()) continue;
       if (mask && !mask.read(strip.x, strip.y, strip.count, share)) continue;
-      if (!isLoaded) load(strip, rgb + offset, window);
+      if (!isLoaded) load(strip, window);
       isLoaded = true;
       if (mask) {
         const StripLight before(strip);
@@ -58,13 +59,25 @@ struct SharedWork {
         run(grade, strip);
       }
     }
-    if (isLoaded) store(strip, graded + offset);
-    else std::copy_n(rgb + offset, 3 * strip.count, graded + offset);
+    alignas(64) float finished[3 * Strip::capacity];
+    const size_t offset = size_t(strip.y) * width + strip.x;
+    float* const to = graded.rgb ? graded.rgb + 3 * offset : finished;
+    if (isLoaded) {
+      store(strip, to);
+    } else {
+      picture.read(strip.x, strip.y, strip.count,
+                   [&](int first, const float* rgb, int count) { std::copy_n(rgb, 3 * count, to + 3 * first); });
+    }
+    if (!graded.rgb) quantize(finished, graded.rgba + 4 * offset, strip.count, true);
   }
 
-  void load(Strip& strip, const float* pixels, const Window* window) const {
-    if (window) window->read(strip.x, strip.y, strip.count, strip.r, strip.g, strip.b);
-    else spread(strip, pixels);
+  void load(Strip& strip, const Window* window) const {
+    static_assert(Strip::capacity <= AnyPicture::piece && Strip::capacity <= quantizedAtOnce);
+    if (window) {
+      window->read(strip.x, strip.y, strip.count, strip.r, strip.g, strip.b);
+    } else {
+      picture.read(strip.x, strip.y, strip.count, [&](int, const float* rgb, int) { spread(strip, rgb); });
+    }
     for (int i = 0; i < strip.count; i++) strip.source[i] = luminance(strip.r[i], strip.g[i], strip.b[i]);
     if (surroundings) surroundings->compare(strip);
     if (smoothColour) smoothColour->compare(strip);
@@ -84,7 +97,7 @@ struct SharedWork {
       const int left = std::max(0, area.x - margin), top = std::max(0, area.y - margin);
       const int right = std::min(width, area.x + area.width + margin);
       const int bottom = std::min(height, area.y + area.height + margin);
-      memory.load(rgb, width, {left, top, right - left, bottom - top});
+      memory.load(picture, {left, top, right - left, bottom - top});
       for (const WindowOperator& op : layers.front().grade.windowOperators) op.run(memory);
       window = &memory;
     }
@@ -112,21 +125,21 @@ Area firstArea(int width, int height, int margin) {
 }  // namespace
 
 // All tools that look at one pixel at a time share a pass: the picture is read and written once for all of them.
-std::vector<Pass> gradePasses(std::vector<LayerGrade> layers, const float* rgb, float* graded, int width, int height,
-                              const Placement& placement) {
-  const auto work = std::make_shared<SharedWork>(SharedWork{std::move(layers), rgb, graded, width, height});
+std::vector<Pass> gradePasses(std::vector<LayerGrade> layers, const AnyPicture& picture, GradedPixels graded, int width,
+                              int height, const Placement& placement) {
+  const auto work = std::make_shared<SharedWork>(SharedWork{std::move(layers), picture, graded, width, height});
   const Grade& first = work->layers.front().grade;
   for (const WindowOperator& op : first.windowOperators) work->margin += op.reach;
 
   std::vector<Pass> passes;
   const bool contrast = first.reads(&Operator::readsContrast), texture = first.reads(&Operator::readsTexture);
   if (contrast || texture) {
-    work->surroundings = std::make_unique<Surroundings>(rgb, width, height, placement, contrast, texture);
+    work->surroundings = std::make_unique<Surroundings>(picture, width, height, placement, contrast, texture);
     passes = work->surroundings->passes();
   }
   const auto readsColour = [](const LayerGrade& layer) { return layer.grade.reads(&Operator::readsColour); };
   if (std::any_of(work->layers.begin(), work->layers.end(), readsColour)) {
-    work->smoothColour = std::make_unique<SmoothColour>(rgb, width, height, placement);
+    work->smoothColour = std::make_unique<SmoothColour>(picture, width, height, placement);
     for (Pass& pass : work->smoothColour->passes()) passes.push_back(std::move(pass));
   }
 

@@ -3,6 +3,7 @@
 
 #include "layer_mask.h"
 #include "operators/operator.h"
+#include "picture.h"
 #include "thread_pool.h"
 
 namespace pellux {
@@ -27,11 +28,17 @@ struct LayerGrade {
   LayerMask mask{};
 };
 
+/** Where a graded picture goes: to floats for those who go on with it, or else to the opaque pixels of a file. */
+struct GradedPixels {
+  float* rgb = nullptr;
+  uint8_t* rgba = nullptr;
+};
+
 /**
- * Both buffers hold `width` × `height` pixels of three floats, sRGB-encoded, and must outlive the job. Each layer sees
- * what the ones before it have made of a pixel; only the first can look around.
+ * Both pictures have `width` × `height` pixels, sRGB-encoded, and must outlive the job. Each layer sees what the ones
+ * before it have made of a pixel; only the first can look around.
  */
-std::vector<Pass> gradePasses(std::vector<LayerGrade>, const float* rgb, float* graded, int width, int height,
+std::vector<Pass> gradePasses(std::vector<LayerGrade>, const AnyPicture&, GradedPixels, int width, int height,
                               const Placement&);
 
 }  // namespace pellux

@@ -10,14 +10,14 @@ namespace {
 /** Turned rows are columns of the picture: a band of them finds most of what it reads in the cache. */
 constexpr int bandRows = 32;
 
-template <class Sample>
-void copyRow(const Picture<Sample>& picture, int x, int y, int width, float* to) {
-  const Sample* from = picture.samples + 3 * (size_t(y) * picture.width + x);
-  for (int i = 0; i < 3 * width; i++) to[i] = from[i] / range<Sample>;
-}
+double mirrored(double place, double size) { return place < 0 ? -place : place > size ? 2 * size - place : place; }
 
 template <class Sample>
-void samplePixel(const Picture<Sample>& picture, double x, double y, float* to) {
+void samplePixel(const Picture<Sample>& picture, double x, double y, Beyond beyond, float* to) {
+  if (beyond == Beyond::mirrored) {
+    x = mirrored(x, picture.width);
+    y = mirrored(y, picture.height);
+  }
   if (!(x >= 0 && y >= 0 && x <= picture.width && y <= picture.height)) {
     std::fill_n(to, 3, 0.f);
     return;
@@ -39,7 +39,7 @@ void samplePixel(const Picture<Sample>& picture, double x, double y, float* to) 
 }  // namespace
 
 template <class Sample>
-Pass framingPass(Picture<Sample> picture, float* framed, const Placement& placement) {
+Pass framingPass(Picture<Sample> picture, float* framed, const Placement& placement, Beyond beyond) {
   const int width = int(placement.frameWidth), height = int(placement.frameHeight);
   const AffineMap map = invert(placement.toFrame);
   // Without a turn, the map only says where the crop begins.
@@ -48,19 +48,20 @@ Pass framingPass(Picture<Sample> picture, float* framed, const Placement& placem
             for (int y = band * bandRows; y < std::min(height, (band + 1) * bandRows); y++) {
               float* to = framed + 3 * size_t(y) * width;
               if (copies) {
-                copyRow(picture, int(map.e), y + int(map.f), width, to);
+                const size_t start = size_t(y + int(map.f)) * picture.width + int(map.e);
+                floatsFrom(picture.samples + 3 * start, 3 * width, to);
                 continue;
               }
               for (int x = 0; x < width; x++, to += 3) {
                 const double u = x + 0.5, v = y + 0.5;
-                samplePixel(picture, map.a * u + map.c * v + map.e, map.b * u + map.d * v + map.f, to);
+                samplePixel(picture, map.a * u + map.c * v + map.e, map.b * u + map.d * v + map.f, beyond, to);
               }
             }
           }};
 }
 
-template Pass framingPass(Picture<uint8_t>, float*, const Placement&);
-template Pass framingPass(Picture<uint16_t>, float*, const Placement&);
-template Pass framingPass(Picture<float>, float*, const Placement&);
+template Pass framingPass(Picture<uint8_t>, float*, const Placement&, Beyond);
+template Pass framingPass(Picture<uint16_t>, float*, const Placement&, Beyond);
+template Pass framingPass(Picture<float>, float*, const Placement&, Beyond);
 
 }  // namespace pellux

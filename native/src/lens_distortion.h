@@ -6,8 +6,10 @@ namespace pellux {
 
 /**
  * Bends the picture about the centre of its frame: for positive strengths, straight lines bow outward. Both
- * buffers hold `width` × `height` pixels of three floats and must outlive the job.
+ * buffers hold `width` × `height` pixels of three floats and must outlive the job. `photoToBuffer` tells where the photo
+ * ends.
  */
-Pass lensDistortionPass(const float* rgb, float* bent, int width, int height, double strength, const Placement&);
+Pass lensDistortionPass(const float* rgb, float* bent, int width, int height, double strength, const Placement&,
+                        const AffineMap& photoToBuffer);
 
 }  // namespace pellux

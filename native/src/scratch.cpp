@@ -3,6 +3,8 @@
 #include <mutex>
 #include <utility>
 
+#include "large_pages.h"
+
 namespace pellux {
 
 namespace {
@@ -38,7 +40,10 @@ Scratch::Scratch(size_t floats) : size_(floats) {
       size_ = std::exchange(block.size, 0);
     }
   }
-  if (!block_) block_.reset(new float[floats]);
+  if (!block_) {
+    block_.reset(new float[floats]);
+    useLargePages(block_.get(), floats * sizeof(float));
+  }
 }
 
 Scratch::~Scratch() {

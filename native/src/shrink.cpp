@@ -36,15 +36,14 @@ Pass shrinkPass(Picture<Sample> picture, float* target, int targetWidth, int tar
             for (int y = band * bandRows; y < std::min(targetHeight, (band + 1) * bandRows); y++) {
               const Span rows = spanOf(y, picture.height, targetHeight);
               for (int row = rows.first; row <= rows.last; row++) {
-                const float share = (row == rows.first  ? rows.firstShare
-                                     : row == rows.last ? rows.lastShare
-                                                        : rows.share) /
-                                    range<Sample>;
+                const float share = row == rows.first  ? rows.firstShare
+                                    : row == rows.last ? rows.lastShare
+                                                       : rows.share;
                 const Sample* const from = picture.samples + row * length;
                 if (row == rows.first) {
-                  for (size_t i = 0; i < length; i++) line[i] = share * from[i];
+                  for (size_t i = 0; i < length; i++) line[i] = share * floatFrom(from[i]);
                 } else {
-                  for (size_t i = 0; i < length; i++) line[i] += share * from[i];
+                  for (size_t i = 0; i < length; i++) line[i] += share * floatFrom(from[i]);
                 }
               }
               float* to = target + size_t(3) * y * targetWidth;

@@ -22,8 +22,8 @@ constexpr int planes = 10;
 
 }  // namespace
 
-SmoothColour::SmoothColour(const float* rgb, int width, int height, const Placement& placement)
-    : rgb_(rgb),
+SmoothColour::SmoothColour(const AnyPicture& picture, int width, int height, const Placement& placement)
+    : picture_(picture),
       width_(width),
       height_(height),
       grid_(width, height, placement, std::min(1., fileScale(placement))),
@@ -49,17 +49,19 @@ void SmoothColour::measure(int row) {
   // Most files keep colour for every second row alone.
   const int step = grid_.cell > 2 ? 2 : 1, rows = (bottom - top + step - 1) / step;
   for (int y = top; y < bottom; y += step) {
-    const float* from = rgb_ + 3 * size_t(y) * width_;
+    picture_.read(0, y, width_, [=](int first, const float* rgb, int count) {
 #pragma GCC ivdep
-    for (int x = 0; x < width_; x++) {
-      const float r = from[3 * x], b = from[3 * x + 2], l = luminance(r, from[3 * x + 1], b);
-      luma[x] += l;
-      square[x] += l * l;
-      red[x] += r - l;
-      blue[x] += b - l;
-      lumaRed[x] += l * (r - l);
-      lumaBlue[x] += l * (b - l);
-    }
+      for (int i = 0; i < count; i++) {
+        const int x = first + i;
+        const float r = rgb[3 * i], b = rgb[3 * i + 2], l = luminance(r, rgb[3 * i + 1], b);
+        luma[x] += l;
+        square[x] += l * l;
+        red[x] += r - l;
+        blue[x] += b - l;
+        lumaRed[x] += l * (r - l);
+        lumaBlue[x] += l * (b - l);
+      }
+    });
   }
   const CellPlane* const means[] = {&luma_, &square_, &red_, &blue_, &lumaRed_, &lumaBlue_};
   for (int plane = 0; plane < 6; plane++) {

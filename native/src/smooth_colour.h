@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "cell_grid.h"
+#include "picture.h"
 #include "scratch.h"
 #include "thread_pool.h"
 
@@ -14,7 +15,7 @@ namespace pellux {
  */
 class SmoothColour {
  public:
-  SmoothColour(const float* rgb, int width, int height, const Placement&);
+  SmoothColour(const AnyPicture&, int width, int height, const Placement&);
 
   /** Each needs all of the one before. This object must outlive them, and stay where it is. */
   std::vector<Pass> passes();
@@ -26,7 +27,7 @@ class SmoothColour {
   void measure(int row);
   void fit(int row);
 
-  const float* rgb_;
+  AnyPicture picture_;
   int width_, height_;
   CellGrid grid_;
   CellGrid::Box around_;

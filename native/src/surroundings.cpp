@@ -21,9 +21,9 @@ constexpr float edge = 0.006f;
 
 constexpr int planes = 6;
 
-Surroundings::Surroundings(const float* rgb, int width, int height, const Placement& placement, bool contrast,
+Surroundings::Surroundings(const AnyPicture& picture, int width, int height, const Placement& placement, bool contrast,
                            bool texture)
-    : rgb_(rgb),
+    : picture_(picture),
       width_(width),
       height_(height),
       contrast_(contrast),
@@ -48,10 +48,10 @@ void Surroundings::measure(int row) {
   const auto [top, bottom] = grid_.down(row, height_);
   std::vector<float> sums(width_);
   for (int y = top; y < bottom; y++) {
-    const float* from = rgb_ + 3 * size_t(y) * width_;
-    for (int x = 0; x < width_; x++) {
-      sums[x] += luminance(from[3 * x], from[3 * x + 1], from[3 * x + 2]);
-    }
+    picture_.read(0, y, width_, [&](int first, const float* rgb, int count) {
+      float* into = &sums[first];
+      for (int x = 0; x < count; x++) into[x] += luminance(rgb[3 * x], rgb[3 * x + 1], rgb[3 * x + 2]);
+    });
   }
   grid_.average(sums.data(), width_, bottom - top, mean_.row(row));
 }

@@ -3,6 +3,7 @@
 
 #include "cell_grid.h"
 #include "operators/operator.h"
+#include "picture.h"
 #include "scratch.h"
 #include "thread_pool.h"
 
@@ -14,7 +15,7 @@ namespace pellux {
  */
 class Surroundings {
  public:
-  Surroundings(const float* rgb, int width, int height, const Placement&, bool contrast, bool texture);
+  Surroundings(const AnyPicture&, int width, int height, const Placement&, bool contrast, bool texture);
 
   /** Each needs all of the one before. This object must outlive them, and stay where it is. */
   std::vector<Pass> passes();
@@ -27,7 +28,7 @@ class Surroundings {
   void fit(int row);
   void smooth(int row);
 
-  const float* rgb_;
+  AnyPicture picture_;
   int width_, height_;
   bool contrast_, texture_;
   CellGrid grid_;

@@ -4,23 +4,24 @@
 
 namespace pellux {
 
-void Window::load(const float* rgb, int pictureWidth, const Area& wanted) {
+void Window::load(const AnyPicture& picture, const Area& wanted) {
   area = wanted;
   const size_t size = size_t(area.width) * area.height;
   if (luma.size() < size) {
     for (std::vector<float>* plane : {&luma, &red, &blue, &spare, &spare2}) plane->resize(size);
   }
   for (int row = 0; row < area.height; row++) {
-    const float* from = rgb + 3 * (size_t(area.y + row) * pictureWidth + area.x);
-    const size_t start = size_t(row) * area.width;
-    float *l = &luma[start], *u = &red[start], *v = &blue[start];
+    picture.read(area.x, area.y + row, area.width, [&](int first, const float* rgb, int count) {
+      const size_t start = size_t(row) * area.width + first;
+      float *l = &luma[start], *u = &red[start], *v = &blue[start];
 #pragma GCC ivdep
-    for (int i = 0; i < area.width; i++) {
-      const float light = luminance(from[3 * i], from[3 * i + 1], from[3 * i + 2]);
-      l[i] = light;
-      u[i] = from[3 * i] - light;
-      v[i] = from[3 * i + 2] - light;
-    }
+      for (int i = 0; i < count; i++) {
+        const float light = luminance(rgb[3 * i], rgb[3 * i + 1], rgb[3 * i + 2]);
+        l[i] = light;
+        u[i] = rgb[3 * i] - light;
+        v[i] = rgb[3 * i + 2] - light;
+      }
+    });
   }
 }
 

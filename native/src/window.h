@@ -1,6 +1,8 @@
 #pragma once
 #include <vector>
 
+#include "picture.h"
+
 namespace pellux {
 
 /** Whole pixels of a buffer. */
@@ -19,7 +21,7 @@ struct Window {
   /** Of any content, as large as a plane. */
   std::vector<float> spare, spare2;
 
-  void load(const float* rgb, int pictureWidth, const Area& area);
+  void load(const AnyPicture&, const Area& area);
   /** `count` pixels from (x, y) of the picture, as encoded colours. */
   void read(int x, int y, int count, float* r, float* g, float* b) const;
 };

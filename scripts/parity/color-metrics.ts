@@ -17,6 +17,7 @@ interface Compared {
   identical: boolean;
   /** Of the first pixel that differs the most, when a width was given. */
   maxDiffAtXY?: { x: number; y: number };
+  height?: number;
   deltaE: { mean: number; p99: number; max: number; sampled: number; stride?: number };
 }
 
@@ -24,7 +25,7 @@ interface Compared {
 export function compareRgbBuffers(
   a: ArrayLike<number>,
   b: ArrayLike<number>,
-  { width, deltaEStride }: { width?: number; height?: number; deltaEStride?: number } = {},
+  { width, height, deltaEStride }: { width?: number; height?: number; deltaEStride?: number } = {},
 ): Compared | { comparable: false; reason: string } {
   if (a.length !== b.length) {
     return { comparable: false, reason: `尺寸不同：${a.length} vs ${b.length} 字节` };
@@ -64,6 +65,7 @@ export function compareRgbBuffers(
   return {
     ...bytes,
     ...(width && { maxDiffAtXY: { x: at % width, y: Math.floor(at / width) } }),
+    ...(height && { height }),
     deltaE: {
       mean: differences.reduce((total, value) => total + value, 0) / differences.length,
       p99: percentile(differences, 0.99),

@@ -54,9 +54,9 @@ export interface ColorGradeMetrics {
   nativeBufferCopies: number;
 }
 
-export interface ColorGradeResult extends ColorGradeMetrics {
+export interface ColorGradeResult<Into = Float32Array> extends ColorGradeMetrics {
   /** The very buffer that was given if the edit leaves the colours as they are. */
-  rgb: Float32Array;
+  rgb: Into;
   /** For the user, when a part of the edit could not be applied: its look has gone missing. */
   warning: string | null;
 }

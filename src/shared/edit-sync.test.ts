@@ -45,15 +45,21 @@ test.each([
     reshapeTarget: 'face',
     reshapeFaceIndex: 0,
     perFaceReshape: { 0: { slimFace: 0.6 } },
+    ...(faceCount === 1 && { perGroupReshape: { male: { slimFace: 0.1 } } }),
     faceGroupTags: { 0: 'male' },
   });
-  const target = record({ perFaceReshape: { 1: { chin: 1 } }, faceGroupTags: { 0: 'child', 1: 'female' } });
+  const target = record({
+    perFaceReshape: { 1: { chin: 1 } },
+    perGroupReshape: { female: { chin: 1 } },
+    faceGroupTags: { 0: 'child', 1: 'female' },
+  });
   const synced = mergeParamsBySyncCategories(target, paramsForOthers(source, faceCount), ['portrait']);
   expect(synced).toMatchObject({
     slimFace,
     reshapeTarget: 'all',
     reshapeFaceIndex: null,
     perFaceReshape: null,
+    perGroupReshape: null,
     faceGroupTags: target.faceGroupTags!,
   });
 });

@@ -57,9 +57,12 @@ export const PORTRAIT_SYNC_PARAM_KEYS: readonly ParamKey[] = [
  * as those for all, and no single face has its own.
  */
 export function paramsForOthers(params: ProcessParams, faceCount: number): ProcessParams {
+  const ofOnlyFace = faceCount === 1 && extractPerFaceReshape(params)?.[0];
   return {
     ...params,
-    ...(faceCount === 1 && extractPerFaceReshape(params)?.[0]),
+    ...ofOnlyFace,
+    // A face's sliders win over its group's, and those over the ones for all, also if they were another photo's before.
+    perGroupReshape: ofOnlyFace ? null : (params.perGroupReshape ?? null),
     perFaceReshape: null,
     reshapeFaceIndex: null,
     reshapeTarget: params.reshapeTarget === 'face' ? 'all' : params.reshapeTarget,

@@ -9,6 +9,7 @@ import {
   type InspectGradeKind,
 } from './inspect-grade-classify';
 import { extractLocalAdjustments, type LocalMaskProviderId } from './local-adjustment';
+import type { PackedPixels } from './packed-pixels';
 import { isRawFile } from './photo-files';
 import { inspectDisplayedLongEdge, shouldRequestInspectTiles, type PixelRect } from './preview-inspect-tiles';
 import { getPreviewFeatureFlags, zoomDisplayFactor, type PreviewFeatureFlags } from './preview-quality';
@@ -70,9 +71,10 @@ export interface SentInspectRequest extends InspectViewportRequest {
   notFound: readonly ('faces' | 'pose')[];
 }
 
-/** As it crosses the bridge: ready to be painted. */
+/** As it crosses the bridge, which takes longer than all that is left to do with it there. */
 export type SentInspectResult =
-  (InspectOverlayFrame & { ok: true }) | Exclude<InspectViewportResult, { ok: true }>;
+  | (Omit<InspectOverlayFrame, 'rgba'> & { ok: true; packed: PackedPixels })
+  | Exclude<InspectViewportResult, { ok: true }>;
 
 /** A sharp piece of the picture that lies over the preview. */
 export interface InspectOverlayFrame {

@@ -70,3 +70,17 @@ test('of a burst, the sharp frame with open eyes is on top, and marks are writte
   await press('开始分析');
   await page.getByText('缓存 4/4').waitFor();
 });
+
+test('the gallery shows the frame that is chosen in the comparison', async () => {
+  await page.setViewportSize({ width: 1000, height: 480 });
+  await page.getByRole('slider', { name: '缩略图大小' }).press('End');
+  const frame = page.getByRole('option', { name: 'soft.jpg' });
+  const isWhole = async () => {
+    const box = await frame.boundingBox();
+    return box !== null && box.y > 0 && box.y + box.height <= 480;
+  };
+  await page.getByRole('option', { name: 'blink.jpg' }).click();
+  expect(await isWhole()).toBe(false);
+  await page.locator('.bursts').getByRole('img', { name: 'soft.jpg' }).click();
+  await expect.poll(isWhole).toBe(true);
+});

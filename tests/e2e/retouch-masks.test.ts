@@ -98,6 +98,20 @@ test('what is painted on a photo with its lens corrected, turned, levelled and c
   await expect.poll(async () => difference(await shown().screenshot(), file)).toBeLessThan(4);
 });
 
+test('the red of a mask is there for its tools and on demand, and goes with its layer', async () => {
+  const isRed = (shown: boolean) =>
+    page.locator('.mask-tint').waitFor({ state: shown ? 'attached' : 'detached' });
+  await page.keyboard.press('m');
+  await isRed(true);
+  await page.getByRole('tab', { name: '色彩调节' }).click();
+  await isRed(false);
+  await page.keyboard.press('m');
+  await isRed(true);
+  await button('一键重置').click();
+  await isRed(false);
+  await page.getByRole('tab', { name: '局部调色' }).click();
+});
+
 test('the tool in the hand is seen over the photo as it was, too', async () => {
   const { x, y } = await place(0.5, 0.5);
   await button('查看对比').click();

@@ -13,7 +13,7 @@ import { systemErrorText } from '#shared/system-error-text';
 import type { HeldSession } from '../auth/held-session';
 import type { AlbumService, ServiceAnswer } from '../net/album-service';
 import { createAlbumFolders, retouchedFolder } from './album-folder';
-import { NO_CONNECTION, transferFailureText } from './failure-text';
+import { NO_CONNECTION, NOT_BOUND_OFFLINE, transferFailureText } from './failure-text';
 import { createOriginals, removePartials, type PassEnd } from './originals';
 import { openStoredLink } from './stored-link';
 import { createTransferList, isUnfinished } from './transfer-list';
@@ -240,13 +240,13 @@ export function createLinkService({ service, session, push, file, pictures }: Li
       const { albumId, albumName } = request;
       const user = await identify();
       const album = await session.ask('findAlbum', { args: { albumId } });
-      if (user === null || !album?.ok) return { ok: false, message: album?.message || NO_CONNECTION };
+      if (user === null || !album?.ok) return { ok: false, message: album?.message || NOT_BOUND_OFFLINE };
       try {
         const { folder, isNew } = await folders.choose(request);
         const reset = isNew ? await session.ask('resetOriginals', { args: { albumId } }) : album;
         // Only now: the next try would take a folder that is there for one that has its originals.
         if (isNew && reset?.ok) await mkdir(folder, { recursive: true });
-        if (user !== userId || !reset?.ok) return { ok: false, message: reset?.message || NO_CONNECTION };
+        if (user !== userId || !reset?.ok) return { ok: false, message: reset?.message || NOT_BOUND_OFFLINE };
         const before = link();
         const isSame = before?.binding.albumId === albumId && before.binding.downloadDir === folder;
         if (!isSame) forgetAlbum();

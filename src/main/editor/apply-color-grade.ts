@@ -4,6 +4,7 @@ import { fileNameOf } from '#shared/photo-files';
 import type { ProcessParams } from '#shared/process-params';
 import { isLikelyMissingFileError } from '#shared/style-lut-ref';
 import { personStyleLutNativeIntensity, styleLutNativeIntensity } from '#shared/style-lut-intensity';
+import type { Samples } from './decode/photo-codec';
 import { formsIn } from './large-forms';
 import { withHslBandSpeckleGuards } from './hsl-speckle-guards';
 import {
@@ -13,14 +14,17 @@ import {
 } from './style-lut-person-protect';
 import { getCachedStyleLut } from './style-lut-presets';
 
-/** The colour stage of every preview frame, tile and exported file. The input is never written to. */
-export async function applyColorGrade(
-  rgb: Float32Array,
+/**
+ * The colour stage of every preview frame, tile and exported file. The input is never written to. Given bytes to write
+ * to, it makes the finished picture.
+ */
+export async function applyColorGrade<Into extends Float32Array | Uint8ClampedArray = Float32Array>(
+  rgb: Samples['samples'],
   width: number,
   height: number,
   params: Partial<ProcessParams>,
-  options: ColorGradeOptions & FrameWorkOptions = {},
-): Promise<ColorGradeResult> {
+  options: ColorGradeOptions & Omit<FrameWorkOptions, 'into'> & { into?: Into } = {},
+): Promise<ColorGradeResult<Into | Float32Array>> {
   const { safetyProfile, aiAesthetic, personMask, placement, photoToBuffer, into, signal, background } =
     options;
   const start = performance.now();
@@ -29,11 +33,11 @@ export async function applyColorGrade(
   const protect = look && shouldApplyStyleLutPersonProtect(params, personMask);
   const personStrength = personStyleLutNativeIntensity(params.styleLutIntensity ?? 0);
   const forms = params.clarity
-    ? (options.forms ?? (await formsIn({ rgb, width, height }, photoToBuffer)))
+    ? (options.forms ?? (await formsIn({ samples: rgb, width, height }, photoToBuffer)))
     : undefined;
 
-  const grade = (gradeLook = look, frame = into) =>
-    processColorGradeBundle(rgb, width, height, guarded, {
+  const grade = <Frame extends Into | Float32Array>(gradeLook = look, frame?: Frame) =>
+    processColorGradeBundle<Frame>(rgb, width, height, guarded, {
       placement,
       photoToBuffer,
       look: gradeLook,
@@ -45,21 +49,21 @@ export async function applyColorGrade(
       aiBands: aiAesthetic,
     });
 
-  let graded: Float32Array;
+  let graded: Into | Float32Array;
   let jsFloatByteRoundtrips = 0;
   let styleLutPersonMs = 0;
   if (options.nativeColorPair ?? true) {
-    graded = await grade(protect ? { ...look, personStrength, personMask } : look);
+    graded = await grade(protect ? { ...look, personStrength, personMask } : look, into);
   } else {
     // One pass after the other, with the frame in bytes between them.
     const throughBytes = (frame: Float32Array) => {
       jsFloatByteRoundtrips += 2;
       return frame.map((value) => Math.round(value * 255) / 255);
     };
-    graded = throughBytes(await grade());
+    graded = throughBytes(await grade<Float32Array>());
     if (protect) {
       const personStart = performance.now();
-      const person = throughBytes(await grade({ ...look, strength: personStrength }, undefined));
+      const person = throughBytes(await grade<Float32Array>({ ...look, strength: personStrength }));
       graded = compositeStyleLutPersonProtect(graded, person, width, height, personMask, photoToBuffer);
       styleLutPersonMs = performance.now() - personStart;
     }

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { withoutBlackCorners } from '#shared/crop-fit';
 import { defaultGeometry, type EditGeometry } from '#shared/editor-types';
 import type { FullResFrame } from '#shared/pixel-frames';
 import { faceMesh } from '../../../tests/support/face-mesh';
@@ -56,4 +57,29 @@ test('a face has the same shape in every frame of the photo, also where its chee
 
   const turned = await render({ rotation: 90 });
   expect(apart(turned, whole, (x, y) => [y, PHOTO.height - 1 - x])).toBeLessThanOrEqual(1);
+});
+
+test('the lens correction brings in what the crop has cut off', async () => {
+  const [width, height] = [200, 100];
+  const halves = join(folder, 'halves.png');
+  const white = { create: { width: width / 2, height, channels: 3, background: '#fff' } } as const;
+  await sharp(white)
+    .extend({ left: width / 2, background: '#000' })
+    .png()
+    .toFile(halves);
+  const crop = { x: 0.5, y: 0, width: 0.5, height: 1 };
+  const frame = await renderFullResolution(halves, { lensDistortion: 1 }, { ...defaultGeometry(), crop });
+  expect([frame.width, frame.height]).toEqual([100, 100]);
+  expect([frame.pixels[0], frame.pixels[4 * 50]]).toEqual([0, 255]);
+});
+
+test('the lens correction brings nothing black into a levelled photo', async () => {
+  const white = join(folder, 'white.png');
+  await sharp({ create: { width: 300, height: 200, channels: 3, background: '#fff' } }).toFile(white);
+  const geometry = withoutBlackCorners(
+    { width: 300, height: 200 },
+    { ...defaultGeometry(), straightenDeg: 8 },
+  );
+  const { pixels } = await renderFullResolution(white, { lensDistortion: 1 }, geometry);
+  expect(pixels.every((value) => value === 255)).toBe(true);
 });

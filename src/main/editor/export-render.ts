@@ -16,7 +16,7 @@ import { frameMemory, holdExportMemory, measureRoom, takeRgba } from './export/m
 import { findingsOfFile, type KnownPortrait, type PhotoFindings } from './findings/photo-findings';
 import { placementOf } from './geometry';
 import { gradeToRgba } from './render-common';
-import type { Samples } from './decode/photo-codec';
+import { floatsOf, type Samples } from './decode/photo-codec';
 import { openSource, type OpenedSource } from './decode/source-decoder';
 import { bendingReach, withSurroundings } from './stages/bending';
 import { AS_FOUND } from './stages/carry';
@@ -66,26 +66,34 @@ export async function decodeGeometryFullRes(
 ): Promise<RgbFrame> {
   const source = await openSource(sourcePath, rawDecode);
   const placement = placementOf(source, geometry);
-  return readFramed(
+  const framed = await readFramed(
     source,
     async () => placement,
     (_, bytes) => newFrame(Math.ceil(bytes / 4)).buffer,
   );
+  return { rgb: await floatsOf(framed), width: framed.width, height: framed.height };
 }
 
+/** As it was decoded, if the frame shows just that: a frame of floats takes up to four times the memory. */
 async function readFramed(
   source: OpenedSource,
   /** May look at the whole photo first. */
   placementFor: (whole: Samples) => Promise<FramePlacement>,
   memory: (index: 0 | 1, bytes: number) => ArrayBuffer,
-): Promise<RgbFrame> {
+): Promise<Samples> {
   try {
     const samples = await source.read((bytes) => memory(1, bytes));
     const placement = await placementFor({ ...source, samples });
-    const { frameWidth: width, frameHeight: height } = placement;
+    const { frameWidth: width, frameHeight: height, toFrame } = placement;
+    const isWhole = width === source.width && height === source.height;
+    if (isWhole && toFrame.a === 1 && toFrame.e === 0 && toFrame.f === 0) return { samples, width, height };
     const length = 3 * width * height;
     const into = new Float32Array(memory(0, 4 * length), 0, length);
-    return { rgb: await framePicture(samples, source.width, source.height, placement, into), width, height };
+    return {
+      samples: await framePicture(samples, source.width, source.height, placement, into, true),
+      width,
+      height,
+    };
   } finally {
     // Whatever has failed, the next photo must not wait for this one.
     source.drop();
@@ -146,13 +154,13 @@ async function renderNow(
     },
     frameMemory,
   );
-  const { rgb, width, height } = framed;
+  const { samples, width, height } = framed;
   const spareFor = ({ buffer, length }: Float32Array) =>
     new Float32Array(frameMemory(buffer === frameMemory(0, 0) ? 1 : 0, 4 * length), 0, length);
 
   const { frameWidth, frameHeight } = frame;
   const { pixels, warnings, lacked } = await gradeToRgba(
-    rgb,
+    samples,
     width,
     height,
     paramsWithoutBakedRawWb(colour.params, source.raw),

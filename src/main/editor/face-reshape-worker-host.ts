@@ -48,7 +48,7 @@ const plans = rememberPlans(async (plan: PlanRequest): Promise<readonly WarpFiel
 export const planFaceReshapeOffMain = plans.planFor;
 
 /** The environment can ask for the way on which the pixels go along, to a thread or only to this one. */
-export const shouldRunFaceReshapeSync = () => Boolean(process.env.PELLUX_RESHAPE_SYNC);
+export const shouldRunFaceReshapeSync = () => process.env.PELLUX_RESHAPE_SYNC === '1';
 export const reshapesPixelsApart = () =>
   shouldRunFaceReshapeSync() ||
   process.env.PELLUX_RESHAPE_WORKER === '1' ||

@@ -5,6 +5,7 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { BodyPoseGeom } from '#shared/body-pose';
 import { defaultGeometry, type EditGeometry } from '#shared/editor-types';
+import { unpackPixels } from '#shared/packed-pixels';
 import { createInspectTileCache } from '#shared/preview-inspect-render';
 import { extractFloatRect, type PixelRect } from '#shared/preview-inspect-tiles';
 import { BODY_SLIM_DEFAULTS, FACE_RESHAPE_DEFAULTS, type ProcessParams } from '#shared/process-params';
@@ -242,8 +243,8 @@ test('what would take too much memory is refused before the file is touched', as
 
 describe('for the screen', () => {
   const previewSize = { width: 500, height: 750 };
-  const paint = (changes: object = {}) =>
-    handleGradeInspectViewportIpc({
+  const paint = async (changes: object = {}) => {
+    const piece = await handleGradeInspectViewportIpc({
       sourcePath: photo,
       params: { exposure: 0.2 } as ProcessParams,
       geometry: geometry(),
@@ -253,16 +254,18 @@ describe('for the screen', () => {
       notFound: [],
       ...changes,
     });
+    if (!piece.ok) throw new Error(piece.reason);
+    const { packed, width, height } = piece;
+    const rgba = unpackPixels(packed, width, height, new Uint8ClampedArray(4 * width * height));
+    return { ...piece, bytes: rgba.filter((_, i) => i % 4 !== 3) };
+  };
 
   test('a piece is finished, lies where it belongs, and has no more pixels than are seen', async () => {
     resetInspectTileCache(2 ** 26);
-    const piece = await paint();
-    if (!piece.ok) throw new Error(piece.reason);
-    const { width, height, previewViewport: place } = piece;
+    const { width, height, previewViewport: place, bytes } = await paint();
     const part = { x: 2 * place.x, y: 2 * place.y, width, height };
     expect(part).toEqual({ x: 198, y: 238, width: 204, height: 164 });
     const floats = await fromWhole({ exposure: 0.2 }, geometry(), part);
-    const bytes = piece.rgba.filter((_, i) => i % 4 !== 3);
     expect(floats.every((value, i) => Math.abs(255 * value - bytes[i]) < 0.6)).toBe(true);
     expect(await paint({ screenScale: 1 })).toMatchObject({ width: 102, height: 82, previewViewport: place });
   });
@@ -272,17 +275,14 @@ describe('for the screen', () => {
     const plain = await paint();
     expect(await runAutoColor(previewSessionId)).toMatchObject({ ok: true });
     const { colour } = activeSession()!.autoColorBase!;
-    const piece = await paint();
+    const { width, height, bytes } = await paint();
     clearAutoColor();
-    if (!piece.ok || !plain.ok) throw new Error('no piece');
-    expect(piece.rgba).not.toEqual(plain.rgba);
+    expect(bytes).not.toEqual(plain.bytes);
     const { pixels } = await renderFullResolution(photo, { exposure: 0.2 }, geometry(), {
       autoColorBase: colour,
     });
-    const { width, height } = piece;
     const floats = Float32Array.from(pixels.filter((_, i) => i % 4 !== 3));
     const part = extractFloatRect(floats, 1000, 1500, { x: 198, y: 238, width, height });
-    const bytes = piece.rgba.filter((_, i) => i % 4 !== 3);
     expect(part.every((value, i) => Math.abs(value - bytes[i]) <= 1)).toBe(true);
   });
 

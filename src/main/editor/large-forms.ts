@@ -3,6 +3,7 @@ import { scaling } from '#shared/affine-map';
 import type { LargeForms } from '#shared/color-grade-types';
 import { UNIT } from '#shared/displayed-frame';
 import type { RgbFrame } from '#shared/pixel-frames';
+import type { Samples } from './decode/photo-codec';
 import { fitFrame } from './findings/frames';
 import { photoIn } from './stages/stage';
 
@@ -10,7 +11,10 @@ import { photoIn } from './stages/stage';
 const CELLS = 400;
 
 /** Of a buffer before any tool. Cells are as large in any part of a photo. */
-export async function formsIn(frame: RgbFrame, photoToBuffer = scaling(UNIT, frame)): Promise<LargeForms> {
+export async function formsIn(
+  frame: RgbFrame | Samples,
+  photoToBuffer = scaling(UNIT, frame),
+): Promise<LargeForms> {
   const photo = photoIn(photoToBuffer);
   const share = Math.max(frame.width, frame.height) / Math.max(photo.width, photo.height);
   const { rgb, width, height } = await fitFrame(frame, Math.max(1, Math.round(CELLS * share)));

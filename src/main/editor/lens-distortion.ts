@@ -1,5 +1,5 @@
 import { distortLens, type FrameWorkOptions } from '#pellux-native';
-import type { FramePlacement } from '#shared/color-grade-types';
+import type { ColorGradeOptions, FramePlacement } from '#shared/color-grade-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 
 /**
@@ -12,7 +12,7 @@ export async function applyLensDistortion(
   height: number,
   strength: number,
   placement?: FramePlacement,
-  options: FrameWorkOptions = {},
+  options: FrameWorkOptions & Pick<ColorGradeOptions, 'photoToBuffer'> = {},
 ): Promise<RgbFrame> {
   return { rgb: await distortLens(rgb, width, height, strength, { placement, ...options }), width, height };
 }

@@ -1,20 +1,17 @@
 import type { GradeToRgbaMetrics, PreviewStageReport } from '#shared/preview-stage';
 import type { ProcessParams } from '#shared/process-params';
 import type { StageName } from '#shared/stages';
+import type { Samples } from './decode/photo-codec';
 import { lastRgbaQuantizeRanOffMain, quantizeSrgbToRgba8OffMain } from './quantize-rgba-worker-host';
 import { STAGES } from './stages';
+import type { Rgba } from './stages/stage';
 import { applyEdit, type EditContext, type EditedFrame } from './stages/apply-edit';
 
 export { applyColorGrade } from './apply-color-grade';
 
-export interface GradeContext extends EditContext {
-  /** For the finished pixels of a large picture. Without it they are made apart from the frame's memory. */
-  rgba?: Uint8ClampedArray<ArrayBuffer>;
-}
-
 export interface GradedFrame extends Pick<EditedFrame, 'width' | 'height' | 'warnings' | 'lacked'> {
   /** R, G, B, A; nobody else holds them. */
-  pixels: Uint8ClampedArray<ArrayBuffer>;
+  pixels: Rgba;
   report: PreviewStageReport;
 }
 
@@ -56,26 +53,31 @@ let lastMetrics: GradeToRgbaMetrics | null = null;
 /** Of the last render that completed, for the screen or for a file. */
 export const lastGradeToRgbaMetrics = () => lastMetrics;
 
-/** The whole edit of one frame, in bytes. The pixels given are only read. */
+/**
+ * The whole edit of one frame, in bytes: in the context's `rgba`, if there is any, else apart from the frame's memory.
+ * The pixels given are only read.
+ */
 export async function gradeToRgba(
-  rgb: Float32Array,
+  samples: Samples['samples'],
   width: number,
   height: number,
   params: Partial<ProcessParams>,
-  { rgba, ...context }: GradeContext = {},
+  context: EditContext = {},
 ): Promise<GradedFrame> {
   const start = performance.now();
   const { warnings, lacked, times, metrics, skipped, ...frame } = await applyEdit(
-    { rgb, width, height },
+    { samples, width, height },
     params,
     context,
   );
   context.signal?.throwIfAborted();
   const editedAt = performance.now();
-  const pixels = await quantizeSrgbToRgba8OffMain(frame.rgb, frame.width, frame.height, {
-    transferInput: frame.owned,
-    into: rgba,
-  });
+  const pixels =
+    frame.pixels ??
+    (await quantizeSrgbToRgba8OffMain(frame.rgb, frame.width, frame.height, {
+      transferInput: frame.owned,
+      into: context.rgba,
+    }));
   if (frame.owned) context.cache?.giveBack(frame.rgb);
 
   const [skippedColor, skippedBeauty] = [skipped.has('color'), skipped.has('faceFix')];
@@ -88,7 +90,7 @@ export async function gradeToRgba(
     skippedColor,
     skippedBeauty,
     rgbaLoopMs: end - editedAt,
-    rgbaOffMain: lastRgbaQuantizeRanOffMain(),
+    rgbaOffMain: frame.pixels !== undefined || lastRgbaQuantizeRanOffMain(),
     totalMs: end - start,
   };
   addTimes(record, times);

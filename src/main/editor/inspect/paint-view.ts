@@ -1,4 +1,4 @@
-import { freeMemory, newFrame, quantizeRgba, shrinkPicture } from '#pellux-native';
+import { freeMemory, packPixels, quantizeRgba, shrinkPicture } from '#pellux-native';
 import { clamp } from '#shared/clamp';
 import type { SentInspectRequest, SentInspectResult } from '#shared/inspect-overlay';
 import { neighborsOf } from '#shared/preview-inspect-render';
@@ -15,7 +15,7 @@ import { planFileView, type FileView } from './file-view';
 import { boundsOf, gradeRect, gradeTiles, needsOfPiece, tileStore } from './grade-tiles';
 import { readSourceRegion } from './source-regions';
 import type { InspectRefusal } from './tile-plan';
-import { takeMemory } from './work-memory';
+import { giveBack, takeMemory } from './work-memory';
 
 /** Around a larger view, it would take longer to read the neighbours than to make them when they are wanted. */
 const MAX_READ_PIXELS = 8_000_000;
@@ -54,12 +54,14 @@ export async function paintView(
   const neighbors = neighborsOf(tiles, source);
   const wide = boundsOf([...tiles, ...neighbors]);
   const isClose = wide.width * wide.height <= MAX_READ_PIXELS;
+  const toBytes = (rgb: Float32Array) =>
+    quantizeRgba(rgb, new Uint8Array(takeMemory(rgb.length), 0, rgb.length));
   const work = {
     source,
     edit: known.edit,
     surroundings,
     cache: tileStore<Uint8Array>(inspectTileCache(), `bytes ${view.revision}`),
-    finish: (rgb: Float32Array) => quantizeRgba(rgb, new Uint8Array(takeMemory(rgb.length), 0, rgb.length)),
+    finish: toBytes,
     around: isClose ? wide : boundsOf(tiles),
     signal,
   };
@@ -69,8 +71,10 @@ export async function paintView(
   const width = onScreen(shown.width, scale.x);
   const height = onScreen(shown.height, scale.y);
   const shrunk = await shrinkPicture(rgb, shown.width, shown.height, width, height);
-  const rgba = await quantizeRgba(shrunk, new Uint8ClampedArray(newFrame(width * height).buffer));
+  const bytes = await toBytes(shrunk);
+  const packed = await packPixels(bytes, width, height);
   for (const { buffer } of [rgb, shrunk]) freeMemory(buffer as ArrayBuffer);
+  giveBack(bytes);
   signal.throwIfAborted();
   const soonWanted = isClose ? [...tiles, ...neighbors] : tiles;
   setImmediate(() => gradeAhead(soonWanted, { ...work, background: true }).catch(() => {}));
@@ -80,7 +84,7 @@ export async function paintView(
     width: shown.width / scale.x,
     height: shown.height / scale.y,
   };
-  return { ok: true, rgba, width, height, previewViewport };
+  return { ok: true, packed, width, height, previewViewport };
 }
 
 /** Row by row, so that it ends soon when something else is wanted. */

@@ -16,8 +16,9 @@ import { buildDragProxyFromRgb } from '../drag-proxy';
 import { placementOf } from '../geometry';
 import { formsOfPhoto } from '../large-forms';
 import { quantizeSrgbToRgba8OffMain } from '../quantize-rgba-worker-host';
-import { gradeToRgba, type GradeContext } from '../render-common';
+import { gradeToRgba } from '../render-common';
 import { isRenderRequestCurrent, noteRenderRequestStarted } from '../render-request-state';
+import type { EditContext } from '../stages/apply-edit';
 import { ensureFindings } from './mattes';
 import { activeSession, NO_SESSION, sessionFor, type Session } from './state';
 
@@ -116,7 +117,7 @@ async function gradeSession(session: Session, params: ProcessParams, pass: Pass)
     raw.wbTint,
   );
   const flags = getPreviewFeatureFlags();
-  const context: GradeContext = {
+  const context: EditContext = {
     nativeColorPair: flags.previewNativeColorPair,
     pass: previewPass,
     reshapeEngine: pass.reshapeEngine,

@@ -6,10 +6,11 @@ import type { ProcessParams } from '#shared/process-params';
 import type { Rect } from '#shared/rect';
 import type { StageEntry, StageName } from '#shared/stages';
 import { applyAutoColor } from '../auto-color';
+import type { Samples } from '../decode/photo-codec';
 import { STAGES } from '.';
 import { carryFurther } from './carry';
 import { stageCacheKeys, type CachedOutput, type StageCache } from './stage-cache';
-import { wholePhoto, type RenderContext, type StageFrame } from './stage';
+import { wholePhoto, type RenderContext, type Rgba, type StageFrame } from './stage';
 
 type WholePhoto = ReturnType<typeof wholePhoto>;
 
@@ -24,6 +25,8 @@ export interface EditContext extends Omit<RenderContext, keyof WholePhoto>, Part
 }
 
 export interface EditedFrame extends StageFrame {
+  /** The context's `rgba`, if the last stage at work has finished the picture itself; the frame is then of no use. */
+  pixels?: Rgba;
   /** One text for each part of the edit that failed. */
   warnings: readonly string[];
   /** The same for those that lacked what they work with. On the screen that is often on its way, in a file it is final. */
@@ -37,10 +40,13 @@ export interface EditedFrame extends StageFrame {
 
 /** The whole edit of one frame, in floats. The pixels given are only read; nothing stays behind but in the cache. */
 export async function applyEdit(
-  { rgb, width, height }: RgbFrame,
+  picture: RgbFrame | Samples,
   params: Partial<ProcessParams>,
-  { cache, wanted, hasAutoColor, ...given }: EditContext = {},
+  { cache, wanted, hasAutoColor, rgba, ...given }: EditContext = {},
 ): Promise<EditedFrame> {
+  const { width, height } = picture;
+  // The colours come first and make floats of whatever was decoded: no other stage sees anything else.
+  const rgb = ('rgb' in picture ? picture.rgb : picture.samples) as Float32Array;
   const context: RenderContext = {
     ...wholePhoto({ width, height }),
     ...given,
@@ -69,10 +75,14 @@ export async function applyEdit(
     break;
   }
 
+  const lastToBend = STAGES.findLast(({ bends, hasWork }) => bends && hasWork(params)) ?? STAGES[0];
   for (const stage of STAGES.slice(next)) if (stage.hasWork(params)) stage.prepare?.(params, context);
+  const last = STAGES.findLast((stage) => isAtWork(stage, params, context));
+  let pixels: Rgba | undefined;
   for (const stage of STAGES.slice(next)) {
     context.signal?.throwIfAborted();
     if (isAtWork(stage, params, context)) {
+      context.rgba = stage === last && !wanted && !cache ? rgba : undefined;
       const { rgb: before, owned } = frame;
       const start = performance.now();
       const {
@@ -81,7 +91,9 @@ export async function applyEdit(
         warning,
         lacked,
         metrics: own = {},
+        pixels: finished,
       } = await stage.run(frame, params, context);
+      pixels = finished;
       times.set(stage.name, performance.now() - start - timeIn(own));
       Object.assign(metrics, own);
       if (warp) context.carry = carryFurther(context.carry, warp);
@@ -94,7 +106,7 @@ export async function applyEdit(
         lacked: lacked ? [...new Set([...told.lacked, ...lacked])] : told.lacked,
       };
     }
-    if (wanted && stage === LAST_TO_BEND) await cutOut(frame, wanted, context);
+    if (wanted && stage === lastToBend) await cutOut(frame, wanted, context);
     const key = keys?.get(stage.name);
     if (key) {
       cache!.keep(stage.name, key, { ...told, rgb: frame.rgb, carry: context.carry }, frame.owned);
@@ -102,7 +114,7 @@ export async function applyEdit(
     }
   }
   const skipped = new Set(STAGES.slice(0, next).map(({ name }) => name));
-  return { ...frame, ...told, times, metrics, skipped };
+  return { ...frame, ...told, pixels, times, metrics, skipped };
 }
 
 /** How many pixels of the frame the edit looks beyond those that it writes. */
@@ -114,8 +126,6 @@ export const reachOfEdit = (params: Partial<ProcessParams>, context: RenderConte
 
 const isAtWork = (stage: StageEntry, params: Partial<ProcessParams>, context: RenderContext) =>
   stage.hasWork(params) && !isWithoutSubject(stage, params, context);
-
-const LAST_TO_BEND = STAGES.findLast(({ bends }) => bends);
 
 async function cutOut(frame: StageFrame, { x, y, width, height }: Rect, context: RenderContext) {
   const { placement, takeSpare } = context;

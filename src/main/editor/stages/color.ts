@@ -15,7 +15,7 @@ export const colorStage: Stage = {
     await lookRevision(params),
   ],
   async run({ rgb, width, height }, params, context) {
-    const into = context.takeSpare?.(rgb);
+    const into = context.rgba ?? context.takeSpare?.(rgb);
     const {
       rgb: graded,
       warning,
@@ -25,7 +25,8 @@ export const colorStage: Stage = {
       personMask: context.findings.person ?? undefined,
       into,
     });
-    return { rgb: graded, warning, metrics };
+    const made = graded instanceof Float32Array ? { rgb: graded } : { pixels: graded };
+    return { ...made, warning, metrics };
   },
 };
 

@@ -2,10 +2,15 @@ import { applyLensDistortion, lensReach } from '../lens-distortion';
 import type { Stage } from './stage';
 
 export const lensStage: Stage = {
+  bends: true,
   reach: ({ lensDistortion = 0 }, { placement }) => lensReach(lensDistortion, placement),
   reads: (_params, { placement }) => placement,
-  async run({ rgb, width, height }, { lensDistortion = 0 }, { placement, signal, background, takeSpare }) {
-    const options = { signal, background, into: takeSpare?.(rgb) };
+  async run(
+    { rgb, width, height },
+    { lensDistortion = 0 },
+    { placement, photoToBuffer, signal, background, takeSpare },
+  ) {
+    const options = { photoToBuffer, signal, background, into: takeSpare?.(rgb) };
     const bent = await applyLensDistortion(rgb, width, height, lensDistortion, placement, options);
     return { rgb: bent.rgb };
   },

@@ -14,6 +14,8 @@ import type { AutoColor } from '../auto-color';
 import { identityOf } from '../session/identity';
 import { AS_FOUND, type Carry, type Warp } from './carry';
 
+export type Rgba = Uint8ClampedArray<ArrayBuffer>;
+
 /** What a render knows of its picture beside the pixels; a stage that misses its part leaves the picture as is. */
 export interface RenderContext extends Omit<ColorGradeOptions, 'personMask'> {
   pass?: PreviewPass;
@@ -29,6 +31,8 @@ export interface RenderContext extends Omit<ColorGradeOptions, 'personMask'> {
   signal?: AbortSignal;
   /** Gives way to all other work of the machine. */
   background?: boolean;
+  /** For the finished picture: the last stage at work may write it there, in place of a frame. */
+  rgba?: Rgba;
   /** Memory as large as the stage's frame, which nobody needs any more: fresh memory is dearer than a grade. */
   takeSpare?(frame: Float32Array): Float32Array | undefined;
   /** A frame of its own that a stage needs no more. What it answers is given back by others. */
@@ -54,6 +58,8 @@ export interface StageFrame extends RgbFrame {
 export interface StageResult {
   /** Absent where it left the picture as it is. */
   rgb?: Float32Array;
+  /** The context's `rgba`, once it holds the finished picture. */
+  pixels?: Rgba;
   /** When things are no longer where they were: the findings follow, for all later stages. */
   warp?: Warp;
   /** By the names of the metrics record. All time that is not told here counts under the stage's own name. */

@@ -60,8 +60,12 @@ export function useAlbumProgress(states = useCloudPhotoStates()): ComputedRef<Al
     const project = workspace.activeProject;
     return project?.kind === 'cloud' ? project.cloudAlbumId : undefined;
   });
+  /** Another one after each arrival, as long as originals wait for this machine. */
+  const waitsSince = computed(() =>
+    cloudLink.isBoundTo(openAlbumId.value) ? cloudLink.snapshot!.oldestPendingCtime : null,
+  );
   // Without the marks, nothing tells of photos that aren't in the project.
-  watch(openAlbumId, (id) => id && void cloudLink.loadPhotoMeta(id), { immediate: true });
+  watch([openAlbumId, waitsSince], ([id]) => id && void cloudLink.loadPhotoMeta(id), { immediate: true });
 
   return computed(() => {
     const project = workspace.activeProject;
@@ -81,9 +85,12 @@ export function useAlbumProgress(states = useCloudPhotoStates()): ComputedRef<Al
 
     const present = photos.filter(({ missing }) => !missing).length;
     const notHere = namesOnService('cloudPending').filter((name) => !localNames.has(name)).length;
-    const cloudPending = isManual ? Math.max((project.pendingCount ?? 0) - present, notHere, 0) : 0;
-    const oldestPendingCtime =
-      boundHere && isManual && cloudPending > 0 ? (cloudLink.snapshot?.oldestPendingCtime ?? null) : null;
+    // The project's count is as old as the last list of albums: photos taken out since don't come again.
+    const isComplete =
+      boundHere && cloudLink.snapshot?.boundMachineCount != null && waitsSince.value === null;
+    const cloudPending =
+      isManual && !isComplete ? Math.max((project.pendingCount ?? 0) - present, notHere, 0) : 0;
+    const oldestPendingCtime = cloudPending > 0 ? waitsSince.value : null;
 
     return {
       cloudPending,

@@ -210,6 +210,9 @@ test('the queue takes in what arrives, loses what others have sent back, and end
   expect([task.phase, task.positionLabel]).toEqual(['exhausted', '0 / 0']);
   await Promise.all([task.pullMorePending(), pass(100)]);
   expect(task.lastError).toBe('暂无新的待修原图');
+  snapshot.oldestPendingCtime = 1_700_000_000;
+  await Promise.all([task.pullMorePending(), pass(100)]);
+  expect(task.lastError).toBe('云端仍有原图下载中，请稍后再拉');
   service.accepts = false;
   await Promise.all([task.pullMorePending(), pass(100)]);
   expect(task.lastError).toBe('没有网络');

@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { nextTick } from 'vue';
 import type { CloudAlbumSummary } from '#shared/cloud-link-types';
 import type { LibraryPhoto, ProjectRecord } from '#shared/library-types';
+import { toasts } from '../lib/toast';
 import { useAuthStore } from './auth';
 import { useCloudLinkStore } from './cloud-link';
 import { useEditorStore } from './editor';
@@ -102,6 +103,21 @@ describe('an import', () => {
       error: '无法读取文件夹',
     });
     expect(workspace.projects).toEqual([]);
+  });
+
+  test('that can show no dialog says why', async () => {
+    page.library.openPhotos.mockRejectedValue(new Error('找不到系统对话框程序'));
+    const workspace = useWorkspaceStore();
+    await workspace.createProjectFromOpenPhotos();
+    expect(workspace.importDialog).toMatchObject({ open: true, error: '找不到系统对话框程序' });
+  });
+
+  test('of a folder tells of what was dropped beside it', async () => {
+    await useWorkspaceStore().createProjectFromDrop(['/shoot', '/shoot/a.jpg']);
+    expect(toasts).toEqual([]);
+    await useWorkspaceStore().createProjectFromDrop(['/shoot', '/other/x.jpg', '/other']);
+    expect(shown()).toEqual(['a.jpg', 'b.RW2', 'c.jpg']);
+    expect(toasts[0].text).toContain('「shoot」，一起拖入的另外 2 项');
   });
 
   test('that was cancelled leaves nothing, and does not cancel the next one', async () => {
@@ -430,8 +446,18 @@ describe('cloud albums', () => {
     signIn(68, []);
     const cloudLink = useCloudLinkStore();
     cloudLink.bindAlbum = async () => false;
-    await workspace.openCloudAlbum(album(10));
+    expect(await workspace.openCloudAlbum(album(10))).toBe(false);
     expect(workspace.view).toBe('home');
+    // Who has gone elsewhere while the link was being made stays there.
+    let bind = (_: boolean) => {};
+    cloudLink.bindAlbum = () => new Promise((resolve) => (bind = resolve));
+    cloudLink.setEnabled = async () => true;
+    cloudLink.pollNow = async () => ({ ok: true, message: '' });
+    const late = workspace.openCloudAlbum(album(10));
+    await workspace.createProjectFromPath('/shoot');
+    bind(true);
+    await late;
+    expect(workspace.activeProject?.name).toBe('shoot');
     await workspace.openCloudAlbum(album(10, { enableManualRetouch: false }));
     expect(workspace).toMatchObject({ view: 'project', projectSubPage: 'collab' });
 

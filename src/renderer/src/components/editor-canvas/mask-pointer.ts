@@ -43,6 +43,7 @@ export function useMaskPointer(
     takeKeysBack(event);
     const at = placeOf(event);
     if (!at) return true;
+    editor.replaceLostToolLayer();
     if (!tool) {
       void editor.addSamDraftPoint(at.x, at.y, event.altKey ? 0 : 1);
     } else if (tool === 'brush' || isGradient()) {

@@ -38,11 +38,13 @@ export function useLogoChoice() {
     try {
       const sourcePath = await editor.pickWatermarkImage();
       const imageUrl = editor.watermarkPreviewDataUrl;
+      if (editor.syncStatusMessage) tell(editor.syncStatusMessage);
       if (sourcePath && imageUrl) cropping.value = { sourcePath, imageUrl };
       else if (sourcePath) tell('水印预览加载失败，请完全退出并重启应用后再试');
-      else if (editor.syncStatusMessage) tell(editor.syncStatusMessage);
     } finally {
       picking.value = false;
+      // Told here, it says nothing of the photo in the editor.
+      editor.scheduleClearSyncStatus(0);
     }
   }
 

@@ -34,11 +34,20 @@ export function useCloudAlbums(tell: (text: string) => void) {
     await whileRefreshing(() => workspace.syncCloudProjectsFromAlbums());
   }
 
-  async function open({ id, cloudAlbumId }: ProjectRecord) {
+  /** Who has pressed a button for it must hear why nothing comes. */
+  async function syncNow() {
+    await sync();
+    if (cloudLink.albumsStatus === 'error') tell(cloudLink.message ?? '获取相册失败');
+  }
+
+  async function open({ id, cloudAlbumId, photos }: ProjectRecord) {
     const find = () => cloudLink.albums.find(({ albumId }) => albumId === cloudAlbumId);
     if (!find()) await cloudLink.loadAlbums('all');
     const album = find();
-    await (album ? workspace.openCloudAlbum(album) : workspace.openProject(id));
+    if (album && (await workspace.openCloudAlbum(album))) return;
+    if (album) tell(cloudLink.message ?? '绑定失败');
+    // What is on this machine can be retouched without the album service.
+    if (!album || photos?.length) await workspace.openProject(id);
   }
 
   async function readDetail({ cloudAlbumId }: ProjectRecord) {
@@ -62,6 +71,7 @@ export function useCloudAlbums(tell: (text: string) => void) {
     invite,
     whileRefreshing,
     sync,
+    syncNow,
     open,
 
     create() {

@@ -95,13 +95,14 @@ test("an album's marks are read page by page, and kept when a page fails", async
   expect(await link.loadPhotoMeta(3)).toEqual({ ok: false, message: '加载元数据失败', items: [] });
   expect(link.photoMetaMap(3).size).toBe(250);
   failingPage = Infinity;
+  // What is marked beyond the first thousands shows as well.
   meta = metaOf(5000, 'uploaded');
-  expect((await link.loadPhotoMeta(3)).items).toHaveLength(2000);
+  expect((await link.loadPhotoMeta(3)).items).toHaveLength(5000);
 });
 
 test('the progress of an album counts what is here and what still waits', async () => {
   const link = useCloudLinkStore();
-  await link.refresh();
+  await link.bootstrap();
   const project = { id: 'p', kind: 'cloud', cloudAlbumId: 3, pendingCount: 10 } as ProjectRecord;
   const workspace = useWorkspaceStore();
   const photos = ['a', 'b', 'c', 'd', 'e', 'f'].map(
@@ -126,6 +127,10 @@ test('the progress of an album counts what is here and what still waits', async 
   meta = [...metaOf(8, 'cloudPending'), { ...metaOf(1, 'cloudPending')[0], fileName: 'C.jpg' }];
   await link.loadPhotoMeta(3);
   expect(progress.value).toMatchObject({ cloudPending: 8, localPending: 2 });
+  registry.push('cloudLink:snapshot', { ...snapshot, boundMachineCount: 1, oldestPendingCtime: null });
+  await vi.waitFor(() => expect(progress.value.cloudPending, 'the missing ones were taken out').toBe(0));
+  registry.push('cloudLink:snapshot', snapshot);
+  await vi.waitFor(() => expect(progress.value.cloudPending).toBe(8));
   workspace.projects = [{ ...project, enableManualRetouch: false }];
   expect(progress.value).toMatchObject({ cloudPending: 0, backlogSeconds: null, isManual: false });
 

@@ -10,7 +10,8 @@ import { askForData, read, telling, told, whileBusy, writeForData, type Told } f
 import { state } from './state';
 
 const PAGE_SIZE = 100;
-const MAX_PAGES = 20;
+/** Far above any album: only a service that never comes to an end is left there. */
+const MAX_PAGES = 200;
 
 export const photoMetaMap = (albumId: number): ReadonlyMap<string, PhotoMetaItem> =>
   state.photoMetaByAlbum.get(albumId) ?? new Map();

@@ -18,6 +18,8 @@ export const storedLayers = (): LocalAdjustmentLayer[] => {
   return Array.isArray(layers) ? layers : [];
 };
 
+export const selectedStoredLayer = () => storedLayers().find(({ id }) => id === state.selectedLocalLayerId);
+
 /** With one layer replaced; all others stay the same records. Null when there is no such layer. */
 export function layersWith(
   layerId: string | null,

@@ -19,7 +19,7 @@ import {
   layersWith,
   newLayerId,
   numberedName,
-  storedLayers,
+  selectedStoredLayer,
   takesMasks,
   TOO_MANY_LAYERS,
 } from './layer-list';
@@ -42,21 +42,26 @@ export async function beginManualMaskTool(mode: ManualMaskProviderId) {
   if (!takesMasks()) return;
   cancelSamPick();
   await finishGesture();
-  const selected = storedLayers().find(({ id }) => id === state.selectedLocalLayerId);
-  let frame: Promise<void> | null;
-  if (selected?.providerId === mode) frame = renderEdit();
-  else {
-    const name = numberedName(LOCAL_MASK_PROVIDER_LABELS[mode], mode);
-    frame = addLayer(createLocalAdjustmentLayer(mode, newLayerId(), { name }));
-    if (!frame) {
-      state.syncStatusMessage = TOO_MANY_LAYERS;
-      return;
-    }
-  }
+  const frame = selectedStoredLayer()?.providerId === mode ? renderEdit() : addToolLayer(mode);
+  if (!frame) return;
   state.manualMaskMode = mode;
   state.manualDragStart = null;
   state.showLocalMaskOverlay = true;
   await Promise.all([refreshSelectedLocalMaskOverlay(), frame]);
+}
+
+/** Answers its frame, or null when there is no room for it. */
+function addToolLayer(mode: ManualMaskProviderId): Promise<void> | null {
+  const name = numberedName(LOCAL_MASK_PROVIDER_LABELS[mode], mode);
+  const frame = addLayer(createLocalAdjustmentLayer(mode, newLayerId(), { name }));
+  if (!frame) state.syncStatusMessage = TOO_MANY_LAYERS;
+  return frame;
+}
+
+/** Before the hand sets to work: the layer may have been taken back or removed since the tool was chosen. */
+export function replaceLostToolLayer() {
+  const mode = state.manualMaskMode;
+  if (mode && liveParams() && !selectedStoredLayer()) void addToolLayer(mode);
 }
 
 export function cancelSamPick() {
@@ -135,8 +140,7 @@ export async function patchSelectedManualMask(mask: ManualMask) {
   await Promise.all([refreshSelectedLocalMaskOverlay(), frame]);
 }
 
-const selectedMask = (): ManualMask | undefined =>
-  storedLayers().find(({ id }) => id === state.selectedLocalLayerId)?.manualMask;
+const selectedMask = () => selectedStoredLayer()?.manualMask;
 
 /** Gradients are smooth: the browser enlarges them well. */
 const GRADIENT_LONG_EDGE = MASK_LONG_EDGE / 2;

@@ -184,6 +184,21 @@ test('sliders of a layer follow the hand and leave its mask alone', async () => 
   expect(asked.provider).toHaveBeenCalledTimes(1);
 });
 
+test('a tool whose layer was taken back goes on with a new one', async () => {
+  const { editor, pass, begin, layers, strokes } = await startMasks();
+  await begin('brush');
+  void editor.undo();
+  await pass(100);
+  expect(layers()).toBeUndefined();
+  editor.replaceLostToolLayer();
+  void editor.appendBrushPoint(0.5, 0.5, false, true);
+  void editor.finishBrushStroke();
+  await pass(100);
+  expect(strokes()).toHaveLength(1);
+  editor.replaceLostToolLayer();
+  expect(layers()).toHaveLength(1);
+});
+
 test('with eight layers no tool starts, and a pick stays open', async () => {
   const { editor, pass, begin, layers } = await startMasks();
   const eight = Array.from({ length: 8 }, (_, i) => createLocalAdjustmentLayer('sky', String(i)));

@@ -7,10 +7,13 @@ import {
   type InspectOverlayFrame,
   type InspectOverlayView,
   type SentInspectRequest,
+  type SentInspectResult,
 } from '#shared/inspect-overlay';
+import { unpackPixels } from '#shared/packed-pixels';
 import { isOvertaken } from '#shared/preview-session-types';
 import type { ProcessParams } from '#shared/process-params';
 import type { Size } from '#shared/rect';
+import { freeMemory } from '../../lib/free-memory';
 import { counters } from './counters';
 import { displayGeometry, previewSize } from './framing';
 import { liveParams } from './live-edit';
@@ -65,18 +68,31 @@ export async function syncInspectOverlay(view: InspectOverlayView) {
   if (!request || !grade) return dropInspectOverlay();
   const seq = ++counters.inspectOverlaySeq;
   const edit = { params: request.params, framing: framing() };
+  const isNewest = () => seq === counters.inspectOverlaySeq;
   const show = (overlay: InspectOverlayFrame | null) => {
-    if (seq !== counters.inspectOverlaySeq) return;
+    if (!isNewest()) return;
     if (overlay) shownEdit.set(overlay, edit);
     state.inspectOverlay = overlay;
   };
   await grade(request).then(
-    (answer) => show(answer.ok ? answer : null),
+    (answer) => isNewest() && show(answer.ok ? pieceOf(answer) : null),
     (failure) => {
       if (!isOvertaken(failure)) console.warn('[editor] no sharp piece:', failure);
       show(null);
     },
   );
+}
+
+/** Only the newest piece is ever looked at: they share their memory. */
+let pixels = new Uint8ClampedArray();
+
+function pieceOf({ packed, ...piece }: Extract<SentInspectResult, { ok: true }>): InspectOverlayFrame {
+  const { width, height } = piece;
+  const length = 4 * width * height;
+  if (pixels.buffer.byteLength < length) pixels = new Uint8ClampedArray(length);
+  const rgba = unpackPixels(packed, width, height, new Uint8ClampedArray(pixels.buffer, 0, length));
+  freeMemory(packed.buffer);
+  return { ...piece, rgba };
 }
 
 function requestFor(view: InspectOverlayView): SentInspectRequest | null {

@@ -1,6 +1,7 @@
 import type { LibraryPhoto, PhotoIdRemap } from '#shared/library-types';
 import { migrateLibraryPhotosToOpaqueIds, remapIdKeyedRecord, remapIdKeyedSet } from '#shared/photo-id';
 import { failureText } from '../../lib/failure-text';
+import { showToast } from '../../lib/toast';
 import { useWorkspaceStore } from '../workspace';
 import { asFound, asMissing, inListOrder, isInFolder, mergePhotosByPath } from './merge';
 import { persistExportedIds, persistMarks, type LibraryState } from './state';
@@ -251,11 +252,15 @@ export function loadingActions(state: LibraryState) {
     },
     addPhotos,
     async openPhotos() {
-      await addWhenFound(async () => {
+      const choose = async () => {
         const chosen = await api.library.openPhotos();
         if (chosen?.length) console.info(`[library] openPhotos: imported ${chosen.length} file(s)`);
         return chosen;
-      }, 'openPhotos');
+      };
+      // Without its dialog, the click would seem to do nothing.
+      if (!(await addWhenFound(choose, 'openPhotos')) && error.value) {
+        showToast(error.value, { tone: 'error', duration: 3500 });
+      }
     },
     async addPathsFromDrop(paths: readonly string[]): Promise<boolean> {
       if (paths.length === 0) return false;

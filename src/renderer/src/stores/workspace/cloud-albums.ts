@@ -14,7 +14,7 @@ import type { WorkspaceState } from './state';
 
 export function cloudAlbumActions(
   state: WorkspaceState,
-  { find, closeProject, setProjectSubPage }: ReturnType<typeof lifecycleActions>,
+  { find, beginEntering, closeProject, setProjectSubPage }: ReturnType<typeof lifecycleActions>,
   openProject: (id: string) => Promise<void>,
 ) {
   const { projects, activeProject } = state;
@@ -71,19 +71,24 @@ export function cloudAlbumActions(
       return synced;
     },
 
-    async openCloudAlbum(album: CloudAlbumSummary): Promise<void> {
+    /** False when the user waits for the album in vain: this machine could not be linked to it. */
+    async openCloudAlbum(album: CloudAlbumSummary): Promise<boolean> {
       const userId = signedInUser();
-      if (userId === null) return;
+      if (userId === null) return false;
+      // On a slow line, the user may have opened something else before the link stands.
+      const isWanted = beginEntering();
       const folder = await downloadFolder(album);
       const { id } = ensureCloudProject(album, folder, userId);
       if (album.enableManualRetouch !== false) {
         const cloudLink = useCloudLinkStore();
-        if (!(await cloudLink.bindAlbum(album, folder))) return;
+        if (!(await cloudLink.bindAlbum(album, folder))) return !isWanted();
         await cloudLink.setEnabled(true);
         void cloudLink.pollNow();
       }
+      if (!isWanted()) return true;
       await openProject(id);
       if (state.activeProjectId.value === id) setProjectSubPage('collab');
+      return true;
     },
   };
 }

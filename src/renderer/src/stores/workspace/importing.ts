@@ -3,7 +3,8 @@ import type { LibraryPhoto, ProjectRecord } from '#shared/library-types';
 import { failureText } from '../../lib/failure-text';
 import { nextFrame } from '../../lib/next-frame';
 import { classifyDropAgainstRoot } from '../../lib/project-drop';
-import { commonParentDir, projectNameFromPaths } from '../../lib/project-naming';
+import { commonParentDir, pathBasename, projectNameFromPaths } from '../../lib/project-naming';
+import { showToast } from '../../lib/toast';
 import { useLibraryStore } from '../library';
 import { asFound, inListOrder, isInFolder, mergePhotosByPath } from '../library/merge';
 import { rememberAdded, type lifecycleActions } from './lifecycle';
@@ -250,11 +251,37 @@ export function importActions(
         console.info(`[workspace][import] error=E1 paths=${paths.length}`);
         return progress.endWith(NO_PHOTOS_DROPPED, CLOSE_AFTER_USELESS_DROP_MS);
       }
-      if (kind === 'folder') await createProjectFromPath(root!);
-      else await createProjectFromFiles(paths);
+      if (kind === 'folder') {
+        await createProjectFromPath(root!);
+        tellLeftOut(paths, root!);
+      } else await createProjectFromFiles(paths);
     } catch (error) {
       console.error('[workspace] createProjectFromDrop failed:', error);
       progress.fail(error);
+    }
+  }
+
+  /** Who drops a folder with files beside it must not take all of them for imported. */
+  function tellLeftOut(paths: readonly string[], folder: string) {
+    const leftOut = paths.filter((path) => !isInFolder(path, folder)).length;
+    if (leftOut === 0 || activeProjectId.value !== projectIdForPath(folder)) return;
+    showToast(`只导入了文件夹「${pathBasename(folder)}」，一起拖入的另外 ${leftOut} 项没有导入`, {
+      duration: 8000,
+    });
+  }
+
+  /** Without its dialog, a click would seem to do nothing. */
+  async function importChosen<Chosen>(
+    choose: () => Promise<Chosen | null>,
+    create: (chosen: Chosen) => Promise<void>,
+  ) {
+    try {
+      const chosen = await choose();
+      if (chosen) await create(chosen);
+    } catch (error) {
+      console.error('[workspace] nothing could be chosen:', error);
+      beginImport();
+      follow(current).fail(error);
     }
   }
 
@@ -308,14 +335,12 @@ export function importActions(
     createProjectFromFiles,
     createProjectFromDrop,
     addPhotosToProject,
-    async createProjectFromFolder() {
-      const folder = await api.library.openFolder();
-      if (folder) await createProjectFromPath(folder);
-    },
-    async createProjectFromOpenPhotos() {
-      const photos = await api.library.openPhotos();
-      if (photos) await createProjectFromFiles(photos.map(({ path }) => path));
-    },
+    createProjectFromFolder: () => importChosen(() => api.library.openFolder(), createProjectFromPath),
+    createProjectFromOpenPhotos: () =>
+      importChosen(
+        () => api.library.openPhotos(),
+        (photos) => createProjectFromFiles(photos.map(({ path }) => path)),
+      ),
   };
 }
 
