@@ -101,7 +101,7 @@ async function findFaces(
 async function findBoxes(path: string, yunet: string): Promise<NormRect[]> {
   const frame = await loadFloatRgb(path, YUNET_CANVAS);
   const areaOf = ({ left, top, right, bottom }: NormRect) => (right - left) * (bottom - top);
-  return (await look(frame, undefined, { path: yunet, minScore: MIN_BOX_SCORE }))
+  return (await look(frame, { path: yunet, minScore: MIN_BOX_SCORE }))
     .filter((box) => areaOf(box) >= MIN_BOX_AREA)
     .slice(0, MAX_FACES);
 }

@@ -50,8 +50,7 @@ const MAX_FACES = 24;
 /** The faces that a photo is about, largest first. */
 export async function measureFaces(photo: AnalysisPhoto): Promise<FaceFigures[]> {
   const { rgb, width, height } = photo.small;
-  // Other processes look for faces beside this one: more threads would only wait for each other.
-  const found = await detectYunetFaceBoxes(rgb, width, height, { intraOpNumThreads: 1 });
+  const found = await detectYunetFaceBoxes(rgb, width, height);
   const heightOf = ({ top, bottom }: FaceBox) => bottom - top;
   const largest = Math.max(...found.map(heightOf));
   const main = found.filter((box) => heightOf(box) >= MAIN_SHARE * largest).slice(0, MAX_FACES);

@@ -105,5 +105,6 @@ async function look<Name extends string>(
   outputs: readonly Name[],
 ) {
   const image = planarFrame(await fitFrame({ rgb, width, height }, INFER_MAX_EDGE));
-  return runModel(onnxPath, { image }, outputs);
+  // More threads take a third more work, and no less time.
+  return runModel(onnxPath, { image }, outputs, { intraOpNumThreads: 2 });
 }

@@ -5,7 +5,7 @@ import { turnBoxBack, turnToUpright, type FaceBox } from '#shared/face-box';
 import type { RgbFrame } from '#shared/pixel-frames';
 import type { Point } from '#shared/rect';
 import { modelPath } from '../ai/model-files';
-import { runModel, type ModelOptions } from '../ai/run-model';
+import { runModel } from '../ai/run-model';
 import { fitFrame, turnFrame } from './findings/frames';
 
 /** Of one form; the first that is there counts. */
@@ -36,15 +36,14 @@ export async function detectYunetFaceBoxes(
   rgb: Float32Array,
   width: number,
   height: number,
-  options?: ModelOptions,
 ): Promise<FaceBox[]> {
   const frame = await fitFrame({ rgb, width, height }, YUNET_CANVAS);
-  const seen = await look(frame, options);
+  const seen = await look(frame);
   const isSure = seen.some(({ score }) => score >= SURE_SCORE);
-  const turn = isSure ? turnToUpright(seen, width / height) : await findTurn(frame, options);
+  const turn = isSure ? turnToUpright(seen, width / height) : await findTurn(frame);
   if (turn === 0) return seen;
   // Of a photo on its side, only one face in five is seen.
-  const turned = await look(await turnFrame(frame, turn), options);
+  const turned = await look(await turnFrame(frame, turn));
   const surety = (boxes: FaceBox[]) => boxes.reduce((sum, { score }) => sum + score, 0);
   return surety(turned) > surety(seen) ? turned.map((box) => turnBoxBack(box, turn)) : seen;
 }
@@ -52,19 +51,19 @@ export async function detectYunetFaceBoxes(
 /** One look at the frame as it lies. */
 export async function look(
   { rgb, width, height }: RgbFrame,
-  options?: ModelOptions,
   { path = yunetPath(), minScore = MIN_SCORE } = {},
 ): Promise<FaceBox[]> {
   const { data, padW, padH } = packYunetInput(rgb, width, height);
   const input = { data, dims: [1, 3, padH, padW] };
   const names = STRIDES.flatMap((stride) => ['cls', 'obj', 'bbox', 'kps'].map((kind) => `${kind}_${stride}`));
-  const outputs = await runModel(path, { input }, names, options);
+  // Its steps are so small that a second thread would only double the work.
+  const outputs = await runModel(path, { input }, names, { intraOpNumThreads: 1 });
   const boxes = decodeYunetOutputs(outputs, padW, padH, width, height, minScore);
   return nmsYunet(boxes, MAX_OVERLAP).sort((a, b) => areaOf(b) - areaOf(a));
 }
 
 /** For a frame in which nobody was surely seen: it is shown turned in the three other ways, side by side, in one look. */
-async function findTurn(frame: RgbFrame, options?: ModelOptions): Promise<Rotation> {
+async function findTurn(frame: RgbFrame): Promise<Rotation> {
   const half = YUNET_CANVAS / 2;
   const small = await fitFrame(frame, half);
   const sheet = {
@@ -79,9 +78,7 @@ async function findTurn(frame: RgbFrame, options?: ModelOptions): Promise<Rotati
       sheet.rgb.set(rgb.subarray(3 * row * width, 3 * (row + 1) * width), 3 * (corner + row * YUNET_CANVAS));
     }
   }
-  const sure = (await look(sheet, options)).filter(
-    (box) => box.score >= SURE_SCORE && turnToUpright([box], 1) === 0,
-  );
+  const sure = (await look(sheet)).filter((box) => box.score >= SURE_SCORE && turnToUpright([box], 1) === 0);
   if (sure.length === 0) return 0;
   const { left, top } = sure.reduce((best, box) => (box.score > best.score ? box : best));
   return TURNS[(left < 0.5 ? 0 : 1) + (top < 0.5 ? 0 : 2)] ?? 0;
