@@ -7,7 +7,7 @@ export interface DesktopShell {
   readonly dialogs: NativeDialogs;
   /** Serves a URL scheme to the page. Register before the window opens. */
   serveScheme(scheme: string, answer: SchemeHandler): void;
-  /** When it can't open, the user is told why and the process ends. */
+  /** Lets the page in. When the window can't open, the user is told why and the process ends. */
   openWindow(options: WindowOptions): Promise<ShellWindow>;
   /**
    * Shows an outside page in a window of its own, apart from the application's page. Settles when the window
@@ -34,6 +34,11 @@ export interface ShellOptions {
   name: string;
   /** What the user knows the application by. */
   title: string;
+  /** The built page: the HTML file; everything beside it is served with it. */
+  page: string;
+  /** Of the window, until its user has chosen another size. */
+  width: number;
+  height: number;
 }
 
 export interface ShellFolders {
@@ -47,12 +52,8 @@ export interface ShellFolders {
 }
 
 export interface WindowOptions {
-  /** The built page: the HTML file; everything beside it is served with it. */
-  page: string;
   /** The script that runs in the page before the page's own. */
   preload: string;
-  width: number;
-  height: number;
   /** What the page's local storage keeps, and which of its keys must not lie readable on the disk. */
   storage: PageStorageOptions;
   /** Plain data that the preload script finds as `shellPage.settings`. */
@@ -86,6 +87,8 @@ export interface ShellWindow {
   /** The binary road between the two processes: whole messages, in order. */
   readonly connection: ShellConnection;
   raise(): Promise<void>;
+  /** Settles when the page and all that it begins with are there: what can wait leaves it the machine until then. */
+  readonly loaded: Promise<void>;
   /** Settles once the window is gone, however it went. */
   readonly closed: Promise<void>;
 }

@@ -297,7 +297,8 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
 
   /** Answers why the album doesn't have it. */
   async function sendBack({ albumId, fileName }: AlbumPhoto, localPath: string): Promise<string | null> {
-    if (!cloudLink.isBoundTo(albumId)) return '绑定的相册已更换';
+    const obstacle = cloudLink.whatKeepsFrom(albumId);
+    if (obstacle) return `${obstacle}，照片没有回传`;
     const answer = await cloudLink.uploadToAlbum(albumId, [{ localPath, originalFileName: fileName }]);
     if (!answer.ok) return answer.message;
     return answer.result.failed === 0 ? null : '回传失败，请重试';

@@ -33,8 +33,9 @@ export function useAlbumUpload() {
 
       async upload(photos: readonly ExportedPhoto[]) {
         if (albumId === null || photos.length === 0) return;
-        if (cloudLink.binding?.albumId !== albumId) {
-          showToast('绑定的相册已更换，本次导出没有回传', { tone: 'error', duration: 8000 });
+        const obstacle = cloudLink.whatKeepsFrom(albumId);
+        if (obstacle) {
+          showToast(`${obstacle}，本次导出没有回传`, { tone: 'error', duration: 8000 });
           return;
         }
         const jobs = photos.map(({ sourcePath, destPath, cleanPath }) => ({

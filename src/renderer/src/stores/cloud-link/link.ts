@@ -104,6 +104,12 @@ function mergeUploaded({ albumId, fileNames }: { albumId: number; fileNames: str
 export const isBoundTo = (albumId: number | undefined): boolean =>
   albumId !== undefined && state.snapshot?.binding?.albumId === albumId;
 
+/** Why a photo that was exported for that album can't go there any more; null when it can. */
+export function whatKeepsFrom(albumId: number): string | null {
+  if (!useAuthStore().isLoggedIn) return '登录已失效';
+  return isBoundTo(albumId) ? null : '绑定的相册已更换';
+}
+
 export function openPanel() {
   state.panelOpen = true;
   refresh().catch((error) => console.error('[cloud-link] the link state could not be read:', error));
