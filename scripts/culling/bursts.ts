@@ -23,8 +23,8 @@ export interface Fault {
   spoil(photo: BurstPhoto, random: () => number): Promise<Picture> | Picture;
 }
 
-export async function readPhoto(path: string): Promise<BurstPhoto> {
-  const { samples, width, height } = await readSamples(await openPhoto(path), { longEdge: LONG_EDGE });
+export async function readPhoto(path: string, longEdge = LONG_EDGE): Promise<BurstPhoto> {
+  const { samples, width, height } = await readSamples(await openPhoto(path), { longEdge });
   const small = await fitFrame({ samples, width, height }, YUNET_CANVAS);
   const faces = await detectYunetFaceBoxes(small.rgb, small.width, small.height);
   const pixels =

@@ -6,7 +6,7 @@ import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { killChild, launchApp, removeDataDir, type LaunchedApp } from '../support/app';
 import { writeDng } from '../support/dng';
-import { pressAndMove } from '../support/drag';
+import { button, cell, closed, offFromFile, pull, slider, thumbnails } from '../support/screen';
 
 const SIZE = { width: 1800, height: 1200 };
 const NAMES = [
@@ -41,23 +41,6 @@ async function shoot(folder: string) {
   }
 }
 
-const button = ({ page }: LaunchedApp, name: string) => page.getByRole('button', { name, exact: true });
-const cell = ({ page }: LaunchedApp, name: string) => page.getByRole('option', { name, exact: true });
-const slider = ({ page }: LaunchedApp, name: string) => page.getByRole('slider', { name });
-/** Those whose picture has come. */
-const thumbnails = ({ page }: LaunchedApp) =>
-  page
-    .getByRole('option')
-    .evaluateAll((cells) => cells.filter((found) => found.querySelector('img')?.naturalWidth).length);
-const closed = ({ page }: LaunchedApp) => page.getByRole('dialog').waitFor({ state: 'detached' });
-
-/** From the middle to a share of the slider's width. The hand stays on it. */
-async function pull(app: LaunchedApp, name: string, share: number) {
-  const { x, y, width, height } = (await slider(app, name).boundingBox())!;
-  const at = (part: number) => ({ x: x + part * width, y: y + height / 2 });
-  await pressAndMove(app.page, at(0.5), at(share));
-}
-
 /** By the rule, the last second before a death may be lost. */
 const aSecondLater = ({ page }: LaunchedApp) => page.waitForTimeout(1000);
 
@@ -75,19 +58,6 @@ async function signIn(app: LaunchedApp) {
   await page.keyboard.press('Enter');
   await button(app, '我已添加客服，开始使用').click();
   await closed(app);
-}
-
-/** A grid of colours: brightness and place count, not the grain. The lowest ones lie behind the canvas's buttons. */
-const patches = async (image: Buffer | string) => {
-  const grid = sharp(image).removeAlpha().resize(8, 8, { fit: 'fill' });
-  return [...(await grid.raw().toBuffer())].slice(0, 3 * 8 * 6);
-};
-
-/** How far the picture on the screen is from the exported file, in eight-bit steps, where they differ most. */
-async function offFromFile({ page }: LaunchedApp, file: string): Promise<number> {
-  const clip = (await page.getByRole('img', { name: '效果图' }).boundingBox())!;
-  const [seen, exported] = await Promise.all([patches(await page.screenshot({ clip })), patches(file)]);
-  return Math.max(...seen.map((value, index) => Math.abs(value - exported[index])));
 }
 
 test('a photographer goes from the first start to delivered files, and finds all of it again', async () => {

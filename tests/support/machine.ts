@@ -12,5 +12,6 @@ export async function machineOf(service: TestService, phone: string) {
   const deviceId = randomUUID();
   const user = await signInTo(service, deviceId, phone);
   await keepSession(dataDir, { token: user.token, user: { id: user.userId, phone } }, deviceId);
-  return { user, dataDir, start: () => launchApp({ dataDir, env: service.env }) };
+  const start = (env?: Record<string, string>) => launchApp({ dataDir, env: { ...service.env, ...env } });
+  return { user, dataDir, start };
 }

@@ -56,13 +56,16 @@ test('a search ends when the last one who waits has gone on to another photo', a
   expect(file.known.sky).toEqual(plane(1));
 
   const left = openFindings('b', {}, screen);
-  const ended = left.ensure(['sky'], whole);
+  const findOnSky = vi.fn<Finder<'skin'>['find']>(async () => plane(1));
+  finders.skin = { from: ['sky'], find: findOnSky };
+  const ended = left.ensure(['sky', 'skin'], whole);
   await underWay(2);
   leaveOtherPhotos(screen, 'b');
   leaveOtherPhotos(screen, 'c');
   const back = openFindings('b', {}, screen);
   await Promise.all([ended, back.ensure(['sky'], whole)]);
   expect([left.known.sky, left.failureOf('sky')]).toEqual([undefined, undefined]);
+  expect(findOnSky).not.toHaveBeenCalled();
   expect([back.known.sky, find.mock.calls.length]).toEqual([plane(1), 3]);
 });
 

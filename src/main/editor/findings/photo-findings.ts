@@ -41,6 +41,8 @@ function report(failure: string) {
   console.error(`[findings] ${failure}`);
 }
 
+const wasLeft = (error: unknown) => String(error).includes(SKY_MATTING_CANCELLED);
+
 /** The owner has gone on to the photo whose key begins like this. What nobody else waits for ends. */
 export function leaveOtherPhotos(owner: object, beginning: string) {
   for (const search of searches.values()) {
@@ -141,8 +143,8 @@ export function openFindings(photo: string, told: Findings = {}, owner: object =
     try {
       learn(name, await search.found, place);
     } catch (error) {
-      // The photo was left. Should it still be of interest, the next one to need it tries again.
-      if (String(error).includes(SKY_MATTING_CANCELLED)) return;
+      // The photo was left: nothing that builds on this is looked for either.
+      if (wasLeft(error)) throw error;
       report(`no ${name}: ${errorMessage(error)}`);
       failures.set(place, error);
     }
@@ -164,7 +166,11 @@ export function openFindings(photo: string, told: Findings = {}, owner: object =
       longEdge = Math.max(longEdge, Math.min(FINDING_LONG_EDGE, Math.max(whole.width, whole.height)));
       let small: Promise<RgbFrame> | undefined;
       const picture = () => (small ??= fitFrame(whole, FINDING_LONG_EDGE));
-      await Promise.all(names.map((name) => find(name, picture)));
+      // Should a photo that was left still be of interest, the next one to need something tries again.
+      const unlessLeft = (error: unknown) => {
+        if (!wasLeft(error)) throw error;
+      };
+      await Promise.all(names.map((name) => find(name, picture).catch(unlessLeft)));
     },
     /** Those that are worth asking for: not known yet, though somebody looks for such things. */
     missing: (names: readonly FindingName[]) => names.filter((name) => !knows(name) && canFind(name)),
