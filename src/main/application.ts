@@ -40,7 +40,7 @@ import { machineHandlers } from './machine-handlers';
 import { openAlbumService } from './net/open-album-service';
 import { isPackaged, resolveInstallationResources, resolvePackagedPreload } from './packaged-out-path';
 import { secretText } from './secret-text';
-import { installUpdate, replaceAppImage } from './update/install';
+import { installUpdate, removeBrokenOffCopies, replaceAppImage } from './update/install';
 import { createUpdater } from './update/updater';
 
 const moduleFolder = dirname(fileURLToPath(import.meta.url));
@@ -76,9 +76,9 @@ export async function openApplication(shell: DesktopShell) {
     install: (installer) => installUpdate(shell, appImage, installer),
   });
   // Comes after all other work at the end, since a slow disk may take all the time that there is.
-  shell.onExit(async () => {
+  shell.onExit(async (signal) => {
     const installer = updater.downloaded();
-    if (appImage && installer) await replaceAppImage(appImage, installer);
+    if (appImage && installer) await replaceAppImage(appImage, installer, signal);
   });
 
   const session = createHeldSession(service, bridge.push);
@@ -124,6 +124,7 @@ export async function openApplication(shell: DesktopShell) {
   });
   serveConnection(bridge, window.connection);
   await window.loaded;
+  if (appImage) removeBrokenOffCopies(appImage);
   void updater.check();
   warmUpDecodeChild();
   warmUpLibraryProcesses();

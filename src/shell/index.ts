@@ -6,7 +6,7 @@ import { runningAppImage } from './app-image';
 import { withinTime } from './closing';
 import { systemDesktop, type Desktop } from './desktop';
 import { findFolders, keepToUser } from './folders';
-import type { DesktopShell, GraphicsDevice, ShellOptions } from './port';
+import type { DesktopShell, ExitWork, GraphicsDevice, ShellOptions } from './port';
 import { createSchemes } from './schemes';
 import { becomeOnlyInstance } from './single-instance';
 import { desktopOfTest, isDrivenByTest, letTestDrive } from './test-driver';
@@ -17,13 +17,15 @@ import { beginWindow, openBrowserWindow, type BrowserWindow } from './window';
 
 /** The time for all work that was registered for the end of the process. */
 const exitTimeoutMs = 5000;
+/** Of that, what is left to those that have to give up. */
+const cleanUpMs = 1000;
 
 export async function openDesktopShell(options: ShellOptions): Promise<DesktopShell> {
   const { name, title } = options;
   const folders = findFolders(name);
   const desktop: Desktop = isDrivenByTest ? desktopOfTest() : systemDesktop();
   const schemes = createSchemes();
-  const exitWork: (() => void | Promise<void>)[] = [];
+  const exitWork: ExitWork[] = [];
   const visits = new Set<OpenVisit>();
   let window: BrowserWindow | null = null;
   let ending: Promise<never> | null = null;
@@ -46,9 +48,10 @@ export async function openDesktopShell(options: ShellOptions): Promise<DesktopSh
   await Promise.allSettled([begun]);
 
   async function runExitWork() {
+    const signal = AbortSignal.timeout(exitTimeoutMs - cleanUpMs);
     for (const work of exitWork.reverse()) {
       try {
-        await work();
+        await work(signal);
       } catch (error) {
         console.error('[shell] work at the end failed:', error);
       }

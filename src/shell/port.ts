@@ -22,12 +22,17 @@ export interface DesktopShell {
   /** Without taking the user from their work, where the desktop can do that. */
   notify(title: string, text: string): void;
   graphics(): Promise<GraphicsDevice[]>;
-  /** Runs once, in reverse order of registration, before the process ends. */
-  onExit(work: () => void | Promise<void>): void;
+  /**
+   * Runs once, in reverse order of registration, before the process ends. The signal comes a moment before the time is
+   * up: what is half done has to be undone then.
+   */
+  onExit(work: ExitWork): void;
   /** Both let the page finish its writes first, as closing the window does. */
   quit(): Promise<void>;
   restart(): Promise<void>;
 }
+
+export type ExitWork = (signal: AbortSignal) => void | Promise<void>;
 
 export interface ShellOptions {
   /** Names the application's folders. */
