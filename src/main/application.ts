@@ -3,6 +3,7 @@ import { totalmem } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { AUTH_STORAGE_KEY } from '#shared/auth-types';
+import type { RequestHandlers } from '#shared/bridge/channels';
 import { serveConnection } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
 import {
@@ -90,17 +91,19 @@ export async function openApplication(shell: DesktopShell) {
   });
   shell.onExit(link.close);
 
-  bridge.serve(appHandlers({ shell, version, installationResources }));
-  bridge.serve(updater.handlers);
-  bridge.serve(machineHandlers({ shell }));
-  bridge.serve(libraryHandlers(shell, thumbRegistry));
-  bridge.serve(editorHandlers(shell.folders, thumbFolder));
-  bridge.serve(exportHandlers({ shell, push: bridge.push, photos: thumbRegistry }));
-  bridge.serve(styleLutHandlers(shell));
-  bridge.serve(aiRuntimeHandlers({ shell, logFolder, installation: dirname(installationResources) }));
-  bridge.serve(cullingHandlers(bridge));
-  bridge.serve(authHandlers({ service, session, hosts, shell }));
-  bridge.serve(cloudLinkHandlers({ service, session, link, push: bridge.push, shell, deviceId }));
+  bridge.serve({
+    ...appHandlers({ shell, version, installationResources }),
+    ...updater.handlers,
+    ...machineHandlers({ shell }),
+    ...libraryHandlers(shell, thumbRegistry),
+    ...editorHandlers(shell.folders, thumbFolder),
+    ...exportHandlers({ shell, push: bridge.push, photos: thumbRegistry }),
+    ...styleLutHandlers(shell),
+    ...aiRuntimeHandlers({ shell, logFolder, installation: dirname(installationResources) }),
+    ...cullingHandlers(bridge),
+    ...authHandlers({ service, session, hosts, shell }),
+    ...cloudLinkHandlers({ service, session, link, push: bridge.push, shell, deviceId }),
+  } satisfies RequestHandlers);
   shell.onExit(turnsDone);
 
   shell.serveScheme('pellux-asset', serveAssets(modelFolders()));
