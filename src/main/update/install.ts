@@ -21,9 +21,14 @@ export function runningApplication(program = process.execPath): string | null {
 /** The running one goes on with the files that it was started from. Nothing remains of a copy that is given up. */
 export async function replaceApplication(application: string, update: string, signal?: AbortSignal) {
   if (application.endsWith('.app')) await replaceBundle(application, update, signal);
-  else await replaceFile(application, createReadStream(update, { signal }), { mode: 0o755 });
+  else await replaceFile(application, contentOf(update, signal), { mode: 0o755 });
   // As large as the application, it would lie in the cache until the next update.
   await rm(update, { force: true }).catch(() => {});
+}
+
+/** Opened by who reads it: a stream that nobody reads yet would end the whole application with its error. */
+async function* contentOf(file: string, signal?: AbortSignal) {
+  yield* createReadStream(file, { signal });
 }
 
 async function replaceBundle(bundle: string, archive: string, signal?: AbortSignal) {
