@@ -36,7 +36,7 @@ export const nsis: PackageKind = {
   },
 };
 
-export const installerFile = ({ arch }: Target) => `dist/${name}-${version}-${arch}-setup.exe`;
+const installerFile = ({ arch }: Target) => `dist/${name}-${version}-${arch}-setup.exe`;
 
 /** Its files can't be replaced while it runs: an installation would be half old and half new. */
 const waitForEnd = (node: string) => `  again:
