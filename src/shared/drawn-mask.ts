@@ -1,7 +1,7 @@
 import { clamp } from './clamp';
 import type { BrushMask, LinearMask, ManualMask, RadialMask } from './local-adjustment';
+import { smoothstep } from './ramps';
 import type { Point, Rect, Size } from './rect';
-import { smoothstep } from './skin-color-voter';
 
 // The page draws what the hand draws; the image engine's `drawStrokes` makes the same of it for the photo.
 

@@ -1,8 +1,8 @@
 import { FACE_OVAL, faceLandmarkCount, type FaceGeom } from '#shared/face-geom';
 import type { MattePlane } from '#shared/matte-types';
 import { planeValueAt } from '#shared/plane-value';
+import { smoothstep } from '#shared/ramps';
 import type { Point } from '#shared/rect';
-import { smoothstep } from '#shared/skin-color-voter';
 import { LIPS, meshPoints } from './findings/face-features';
 
 /** Each one's centre, then four points on its rim. */
