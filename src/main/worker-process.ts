@@ -1,6 +1,7 @@
 import { setMaxListeners } from 'node:events';
 import { basename } from 'node:path';
 import { decodeMessage, encodeMessage } from '#shared/bridge/codec';
+import { MIB } from '#shared/byte-units';
 import { errorOf, failureOf, type Failure } from '#shared/error-message';
 import { joinBytes } from '#shared/join-bytes';
 import { createFrameExchange, readParts, writeParts } from './editor/decode/frame-exchange';
@@ -60,7 +61,7 @@ type Reply = { id: number } & (
 );
 
 /** Up to here, a message is as quick as the shared memory. */
-const MAX_MESSAGE = 2 ** 20;
+const MAX_MESSAGE = MIB;
 const ABORT_GRACE_MS = 1000;
 const LISTENS_WITHIN_MS = 1000;
 
