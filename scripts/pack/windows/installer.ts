@@ -39,7 +39,7 @@ export const nsis: PackageKind = {
     }),
 };
 
-export const installerFile = ({ arch }: Target) => `dist/${name}-${version}-${arch}-setup.exe`;
+const installerFile = ({ arch }: Target) => `dist/${name}-${version}-${arch}-setup.exe`;
 
 /**
  * Its files can't be replaced while it runs: an installation would be half old and half new. One that has begun an

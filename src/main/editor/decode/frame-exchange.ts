@@ -14,12 +14,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { newFrame } from '#pellux-native';
+import { GIB } from '#shared/byte-units';
 import type { Samples } from './photo-codec';
 
 const readBytes = promisify(read);
 const writeBytes = promisify(write);
 
-const MAX_TRANSFER = 2 ** 30;
+const MAX_TRANSFER = GIB;
 /** For a few of the largest photos. */
 const ROOMY = 2 ** 31;
 
