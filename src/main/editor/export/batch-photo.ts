@@ -19,8 +19,8 @@ import { autoColorParams } from '../auto-color';
 import type { Samples } from '../decode/photo-codec';
 import { openSource, type OpenedSource } from '../decode/source-decoder';
 import { renderSource, type ColourOfPhoto } from '../export-render';
-import { FINDING_LONG_EDGE } from '../findings/finders';
-import { findingsOfFile } from '../findings/photo-findings';
+import { FINDING_LONG_EDGE, loadModelsFor } from '../findings/finders';
+import { findingsOfFile, type PhotoFindings } from '../findings/photo-findings';
 import { autoColorOfFile } from './auto-color-of-file';
 
 type Grade = Pick<BatchExportRequest, 'mode' | 'params' | 'geometry'> & { recipe?: BatchGradeRecipe | null };
@@ -51,8 +51,10 @@ export async function prepareBatchPhoto(
     faceGeoms: deserializeFaceGeoms(edit?.faceGeoms),
     bodyPose: deserializeBodyPose(edit?.bodyPose),
   };
-  // Last: once it is open, it has to be read or dropped.
   const needed = neededFindings(plan.params ?? {});
+  if (plan.manualDelta) needed.push('faceBoxes');
+  loadModelsFor(needed);
+  // Last: once it is open, it has to be read or dropped.
   const source = await openSource(
     sourcePath,
     rawDecode,
@@ -71,7 +73,9 @@ export async function prepareBatchPhoto(
     render: () =>
       renderSource(source, plan.params ?? {}, framing, findings, {
         ...(plan.params &&
-          plan.manualDelta && { colourFor: withOwnColour(source, plan.params, plan.manualDelta, seen) }),
+          plan.manualDelta && {
+            colourFor: withOwnColour(source, findings, plan.params, plan.manualDelta, seen),
+          }),
       }),
     drop: source.drop,
   };
@@ -80,12 +84,13 @@ export async function prepareBatchPhoto(
 const withOwnColour =
   (
     { raw }: OpenedSource,
+    findings: PhotoFindings,
     params: ProcessParams,
     manualDelta: ManualDelta,
     seen: AiAesthetic | null | undefined,
   ) =>
   async (whole: Samples): Promise<ColourOfPhoto> => {
-    const autoColorBase = await autoColorOfFile(whole, raw);
+    const autoColorBase = await autoColorOfFile(whole, raw, findings);
     const layers = composeSharedParamsWithPerImageAi(
       params,
       seen ?? autoColorParams(autoColorBase),
