@@ -26,8 +26,8 @@ export async function replaceApplication(application: string, update: string, si
   await rm(update, { force: true }).catch(() => {});
 }
 
-/** Opened by who reads it: a stream that nobody reads yet would end the whole application with its error. */
-async function* contentOf(file: string, signal?: AbortSignal) {
+/** Opened when it is wanted: nobody would hear the failure of a stream that isn't read. */
+async function* contentOf(file: string, signal?: AbortSignal): AsyncGenerator<Uint8Array> {
   yield* createReadStream(file, { signal });
 }
 

@@ -31,8 +31,10 @@ export function useInspectRequests(view: InspectView) {
     isSharpening.value = true;
     clearTimeout(inspectTimer);
     const mine = setTimeout(async () => {
-      await syncInspectOverlay();
-      if (mine === inspectTimer) isSharpening.value = false;
+      const isWorthAnother = await syncInspectOverlay();
+      if (mine !== inspectTimer) return;
+      if (isWorthAnother) scheduleInspectOverlay();
+      else isSharpening.value = false;
     }, PREVIEW_REFINE_IDLE_MS);
     inspectTimer = mine;
   }
@@ -41,9 +43,9 @@ export function useInspectRequests(view: InspectView) {
     const pane = view.primaryScrollTarget();
     // The frame of the newest edit is still to come, and needs the whole machine.
     const isEarly = editor.photoSwitchPhase === 'switching' || editor.previewStale;
-    if (!editor.photo || isEarly || !pane) return;
+    if (!editor.photo || isEarly || !pane) return false;
     const { width, height } = view.nativeSize.value;
-    await editor.syncInspectOverlay({
+    return editor.syncInspectOverlay({
       scrollLeft: pane.scrollLeft,
       scrollTop: pane.scrollTop,
       viewWidth: pane.clientWidth,

@@ -61,11 +61,17 @@ export function isInspectOverlayCurrent(): boolean {
 
 const longEdge = ({ width, height }: Size) => Math.max(width, height);
 
-/** Has the visible part of the photo graded from its file, where that holds more than the preview. */
-export async function syncInspectOverlay(view: InspectOverlayView) {
+/**
+ * Has the visible part of the photo graded from its file, where that holds more than the preview. Answers whether it is
+ * worth another try: a frame came first, which need not be one that will be shown.
+ */
+export async function syncInspectOverlay(view: InspectOverlayView): Promise<boolean> {
   const request = state.photoSwitchPhase === 'switching' ? null : requestFor(view);
   const grade = api.editor.gradeInspectViewport;
-  if (!request || !grade) return dropInspectOverlay();
+  if (!request || !grade) {
+    dropInspectOverlay();
+    return false;
+  }
   const seq = ++counters.inspectOverlaySeq;
   const edit = { params: request.params, framing: framing() };
   const isNewest = () => seq === counters.inspectOverlaySeq;
@@ -74,11 +80,16 @@ export async function syncInspectOverlay(view: InspectOverlayView) {
     if (overlay) shownEdit.set(overlay, edit);
     state.inspectOverlay = overlay;
   };
-  await grade(request).then(
-    (answer) => isNewest() && show(answer.ok ? pieceOf(answer) : null),
+  return grade(request).then(
+    (answer) => {
+      if (isNewest()) show(answer.ok ? pieceOf(answer) : null);
+      return false;
+    },
     (failure) => {
-      if (!isOvertaken(failure)) console.warn('[editor] no sharp piece:', failure);
       show(null);
+      if (isOvertaken(failure)) return isNewest();
+      console.warn('[editor] no sharp piece:', failure);
+      return false;
     },
   );
 }
