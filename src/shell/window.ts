@@ -58,7 +58,12 @@ export async function openBrowserWindow(
     const { targetId, page } = await attachToPage(browser, findPage(devTools, server.origin, openOutside));
     tellStorageFailure = () =>
       page.tell('Runtime.evaluate', { expression: `dispatchEvent(new Event('pellux:storage-failed'))` });
-    answerUnloadQuestions(page, server.origin, surroundings);
+    const { reloadAtOnce } = answerUnloadQuestions(page, server.origin, surroundings);
+    server.onLost(() => {
+      if (isClosing) return;
+      console.error('[shell] the page lost its connection and is loaded again');
+      reloadAtOnce();
+    });
     answerWishes(page, server, areas, openOutside);
     await Promise.all([
       page.send('Page.enable'),
@@ -71,8 +76,8 @@ export async function openBrowserWindow(
     return { browser, devTools, page, targetId };
   }
 
-  let shown = await showPage();
   let isClosing = false;
+  let shown = await showPage();
   let isOpen = true;
 
   /** The main process has all that the user did, and perhaps an export at work: a crash must not end it. */

@@ -8,7 +8,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { ShellPage } from '../../src/shell/page/port';
-import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+import { killChild, launchApp, removeDataDir, type LaunchedApp } from '../support/app';
 import { buildShellPage } from '../support/shell-page/build';
 
 /** The test page's preload script shows it to the page. */
@@ -172,7 +172,7 @@ describe('an open window', () => {
     expect(await app.page.evaluate(() => document.title)).toMatch(/^ready/);
   });
 
-  test('comes back with all it had after a reload and after a crash of the page', async () => {
+  test('comes back with all it had after a reload, a crash of the page and the end of its connection', async () => {
     const mark = () => app.cdp('Runtime.evaluate', { expression: 'localStorage.mark = title = "old"' });
     const state = async () => {
       const { result } = await app.cdp<{ result: { value: string } }>('Runtime.evaluate', {
@@ -189,6 +189,9 @@ describe('an open window', () => {
     await expect.poll(state).toBe('old undefined');
     await mark();
     app.cdp('Page.crash').catch(() => {});
+    await expect.poll(state).toBe('old undefined');
+    await mark();
+    killChild(app, 'network.mojom');
     await expect.poll(state).toBe('old undefined');
   });
 
