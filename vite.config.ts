@@ -30,7 +30,7 @@ export default defineConfig({
     outDir: '../../out/renderer',
     emptyOutDir: true,
     assetsInlineLimit: 0,
-    modulePreload: false,
+    modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 4000,
     // On a busy machine every build is slow.
     rolldownOptions: { checks: { bundlerTimings: false } },

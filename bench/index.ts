@@ -20,10 +20,12 @@ import { people } from './people';
 import { render } from './render';
 import { reshape } from './reshape';
 import { setUp } from './set-up';
+import { start } from './start';
 
 /** In the order of the table: from the start of the application to the finished files. */
 const benchmarks: Benchmark[] = [
   setUp,
+  start,
   library,
   gallery,
   culling,

@@ -4,7 +4,8 @@ import { installOrtUncaughtGuard } from './editor/onnx-runtime-loader';
 installOrtUncaughtGuard();
 
 // Loaded only now, so that nothing it pulls in can load the inference runtime before the guard stands.
-import('./index').catch(async (error: unknown) => {
+const main = import('./index').then(({ start }) => start());
+main.catch(async (error: unknown) => {
   console.error('[boot] main process failed to start:', error);
   const { systemDesktop } = await import('#shell/desktop/index');
   const reason = systemErrorText(error);

@@ -186,6 +186,8 @@ export interface LocalAdjustmentLayer {
   maskError?: string;
   /** Of "sam" layers only. Never empty. */
   samPoints?: SamPoint[];
+  /** How much of the photo they selected, from 0 to 1: another photo's thing at that place may be quite another. */
+  samShare?: number;
   /** Names the computed mask of a "sam" layer. */
   maskArtifactId?: string;
   /** Of layers with a manual provider only. */
@@ -208,13 +210,13 @@ export function cloneLocalGradeParams(grade?: Partial<LocalGradeParams> | null):
 }
 
 type LayerExtras = Partial<
-  Pick<LocalAdjustmentLayer, 'name' | 'samPoints' | 'maskArtifactId' | 'manualMask'>
+  Pick<LocalAdjustmentLayer, 'name' | 'samPoints' | 'samShare' | 'maskArtifactId' | 'manualMask'>
 >;
 
 export function createLocalAdjustmentLayer(
   providerId: LocalMaskProviderId,
   id: string,
-  { name, samPoints, maskArtifactId, manualMask }: LayerExtras = {},
+  { name, samPoints, samShare, maskArtifactId, manualMask }: LayerExtras = {},
 ): LocalAdjustmentLayer {
   const { amount, mode } = LOCAL_RADIAL_BLUR_DEFAULTS;
   return {
@@ -229,6 +231,7 @@ export function createLocalAdjustmentLayer(
     maskStatus: 'idle',
     ...(providerId === 'sam' && {
       ...(samPoints && { samPoints }),
+      ...(samShare && { samShare }),
       maskArtifactId: maskArtifactId ?? id,
     }),
     ...(isManualMaskProvider(providerId) && { manualMask: manualMask ?? defaultManualMask(providerId) }),
@@ -283,6 +286,7 @@ function readLayer(stored: unknown): LocalAdjustmentLayer | null {
     ...('maskStatus' in stored && { maskStatus: stored.maskStatus as string }),
     ...(typeof maskError === 'string' && { maskError }),
     ...(samPoints && { samPoints }),
+    ...(samPoints && Number(stored.samShare) > 0 && { samShare: unit(Number(stored.samShare)) }),
     ...(providerId === 'sam' && { maskArtifactId: isText(maskArtifactId) ? maskArtifactId : id }),
     ...(isManualMaskProvider(providerId) && {
       manualMask: normalizeManualMask(stored.manualMask, providerId),

@@ -6,28 +6,31 @@ import { runningAppImage } from './app-image';
 import { withinTime } from './closing';
 import { systemDesktop, type Desktop } from './desktop';
 import { findFolders, keepToUser } from './folders';
-import type { DesktopShell, GraphicsDevice, ShellOptions } from './port';
+import type { DesktopShell, ExitWork, GraphicsDevice, ShellOptions } from './port';
 import { createSchemes } from './schemes';
 import { becomeOnlyInstance } from './single-instance';
 import { desktopOfTest, isDrivenByTest, letTestDrive } from './test-driver';
 import { readSecretKey } from './secret-key';
 import { ensureUtf8Locale } from './utf8-locale';
 import { openVisit, type OpenVisit } from './visit-page';
-import { openBrowserWindow, type BrowserWindow } from './window';
+import { beginWindow, openBrowserWindow, type BrowserWindow } from './window';
 
 /** The time for all work that was registered for the end of the process. */
 const exitTimeoutMs = 5000;
+/** Of that, what is left to those that have to give up. */
+const cleanUpMs = 1000;
 
-export async function openDesktopShell({ name, title }: ShellOptions): Promise<DesktopShell> {
+export async function openDesktopShell(options: ShellOptions): Promise<DesktopShell> {
+  const { name, title } = options;
   const folders = findFolders(name);
   const desktop: Desktop = isDrivenByTest ? desktopOfTest() : systemDesktop();
   const schemes = createSchemes();
-  const exitWork: (() => void | Promise<void>)[] = [];
+  const exitWork: ExitWork[] = [];
   const visits = new Set<OpenVisit>();
   let window: BrowserWindow | null = null;
   let ending: Promise<never> | null = null;
 
-  await ensureUtf8Locale();
+  const hasLocale = ensureUtf8Locale();
   await keepToUser(folders.data);
   await keepToUser(folders.cache);
   // A second profile has one of its own, where dialogs begin.
@@ -38,11 +41,17 @@ export async function openDesktopShell({ name, title }: ShellOptions): Promise<D
     return 'raised';
   });
   if (!instance) process.exit(0);
+  await hasLocale;
+  const sizeFile = join(folders.data, 'window.json');
+  const begun = beginWindow(options, sizeFile, schemes);
+  // A failure is told when the window is to open.
+  await Promise.allSettled([begun]);
 
   async function runExitWork() {
+    const signal = AbortSignal.timeout(exitTimeoutMs - cleanUpMs);
     for (const work of exitWork.reverse()) {
       try {
-        await work();
+        await work(signal);
       } catch (error) {
         console.error('[shell] work at the end failed:', error);
       }
@@ -53,13 +62,21 @@ export async function openDesktopShell({ name, title }: ShellOptions): Promise<D
   function end({ restart = false, status = 0 } = {}): Promise<never> {
     ending ??= (async () => {
       for (const visit of visits) visit.close();
-      await window?.close();
+      if (window) await window.close();
+      else await abandonWindow();
       await withinTime(runExitWork(), exitTimeoutMs, 'work at the end takes too long');
       instance?.close();
       if (restart) startAgain();
       return process.exit(status);
     })();
     return ending;
+  }
+
+  /** It didn't open yet. */
+  async function abandonWindow() {
+    const { browser } = (await begun.catch(() => null)) ?? {};
+    browser?.kill();
+    await browser?.exited;
   }
 
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void end());
@@ -84,11 +101,11 @@ export async function openDesktopShell({ name, title }: ShellOptions): Promise<D
     ...desktop,
     folders,
     serveScheme: schemes.serve,
-    async openWindow(options) {
+    async openWindow(windowOptions) {
       try {
-        window = await openBrowserWindow(options, {
+        window = await openBrowserWindow(await begun, windowOptions, {
           schemes,
-          sizeFile: join(folders.data, 'window.json'),
+          sizeFile,
           openOutside,
           onCloseWish: () => void end(),
           onStorageSetAside: (file) =>

@@ -9,6 +9,7 @@ import { createSchemes } from './schemes';
 
 const server = await startPageServer(join(import.meta.dirname, '../renderer/index.html'), createSchemes());
 afterAll(server.close);
+await server.takeConnections();
 const { origin, secret } = server;
 const { host, hostname, port } = new URL(origin);
 

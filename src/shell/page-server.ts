@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { dirname, join, sep } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { type WebSocket, WebSocketServer } from 'ws';
+import type { WebSocket } from 'ws';
 import { contentTypeOf } from './content-types';
 import type { PageWish, ShellReply, StorageArea } from './page/messages';
 import type { StoredItems } from './page-storage';
@@ -23,6 +23,8 @@ export interface PageServer {
   readonly connection: ShellConnection;
   /** Settles when the page has come in for the first time. */
   readonly connected: Promise<void>;
+  /** Once, before the page is let in. Apart from the start, since what it takes is slow to load. */
+  takeConnections(): Promise<void>;
   /** The page waits until the shell has prepared the window, and finds this storage. */
   letPageIn(storage: PageAreas): void;
   /** For a new window, which has to be prepared first. */
@@ -105,30 +107,33 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
     request.headers.origin === origin &&
     request.headers['sec-websocket-protocol'] === secret;
 
-  new WebSocketServer({
-    server,
-    perMessageDeflate: false,
-    maxPayload: 0,
-    verifyClient: ({ req }: { req: IncomingMessage }) => isPage(req),
-  }).on('connection', (page, request) => {
-    // One that was reloaded may be here before the connection that it had is closed, and has its last words.
-    socket = page;
-    tcp = request.socket;
-    isLoading = false;
-    page.binaryType = 'arraybuffer';
-    page.on('error', (error) => console.error('[shell] the page connection failed:', error));
-    page.on('message', (data, isBinary) => {
-      if (!isBinary) hearWish(...readWish(Buffer.from(data as ArrayBuffer)));
-      else if (hearMessage) hearMessage(data as ArrayBuffer);
-      else unheard.push(data as ArrayBuffer);
+  async function takeConnections() {
+    const { WebSocketServer } = await import('ws');
+    new WebSocketServer({
+      server,
+      perMessageDeflate: false,
+      maxPayload: 0,
+      verifyClient: ({ req }: { req: IncomingMessage }) => isPage(req),
+    }).on('connection', (page, request) => {
+      // One that was reloaded may be here before the connection that it had is closed, and has its last words.
+      socket = page;
+      tcp = request.socket;
+      isLoading = false;
+      page.binaryType = 'arraybuffer';
+      page.on('error', (error) => console.error('[shell] the page connection failed:', error));
+      page.on('message', (data, isBinary) => {
+        if (!isBinary) hearWish(...readWish(Buffer.from(data as ArrayBuffer)));
+        else if (hearMessage) hearMessage(data as ArrayBuffer);
+        else unheard.push(data as ArrayBuffer);
+      });
+      page.on('close', () => {
+        if (socket !== page) return;
+        socket = tcp = null;
+        setTimeout(() => socket || isLoading || hearLoss(), LOST_AFTER_MS).unref();
+      });
+      pageConnected();
     });
-    page.on('close', () => {
-      if (socket !== page) return;
-      socket = tcp = null;
-      setTimeout(() => socket || isLoading || hearLoss(), LOST_AFTER_MS).unref();
-    });
-    pageConnected();
-  });
+  }
 
   return {
     origin,
@@ -148,6 +153,7 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
         for (const message of unheard.splice(0)) listener(message);
       },
     },
+    takeConnections,
     closeDoor,
     letPageIn(found) {
       storage = found;

@@ -7,7 +7,7 @@ export interface DesktopShell {
   readonly dialogs: NativeDialogs;
   /** Serves a URL scheme to the page. Register before the window opens. */
   serveScheme(scheme: string, answer: SchemeHandler): void;
-  /** When it can't open, the user is told why and the process ends. */
+  /** Lets the page in. When the window can't open, the user is told why and the process ends. */
   openWindow(options: WindowOptions): Promise<ShellWindow>;
   /**
    * Shows an outside page in a window of its own, apart from the application's page. Settles when the window
@@ -22,18 +22,28 @@ export interface DesktopShell {
   /** Without taking the user from their work, where the desktop can do that. */
   notify(title: string, text: string): void;
   graphics(): Promise<GraphicsDevice[]>;
-  /** Runs once, in reverse order of registration, before the process ends. */
-  onExit(work: () => void | Promise<void>): void;
+  /**
+   * Runs once, in reverse order of registration, before the process ends. The signal comes a moment before the time is
+   * up: what is half done has to be undone then.
+   */
+  onExit(work: ExitWork): void;
   /** Both let the page finish its writes first, as closing the window does. */
   quit(): Promise<void>;
   restart(): Promise<void>;
 }
+
+export type ExitWork = (signal: AbortSignal) => void | Promise<void>;
 
 export interface ShellOptions {
   /** Names the application's folders. */
   name: string;
   /** What the user knows the application by. */
   title: string;
+  /** The built page: the HTML file; everything beside it is served with it. */
+  page: string;
+  /** Of the window, until its user has chosen another size. */
+  width: number;
+  height: number;
 }
 
 export interface ShellFolders {
@@ -47,12 +57,8 @@ export interface ShellFolders {
 }
 
 export interface WindowOptions {
-  /** The built page: the HTML file; everything beside it is served with it. */
-  page: string;
   /** The script that runs in the page before the page's own. */
   preload: string;
-  width: number;
-  height: number;
   /** What the page's local storage keeps, and which of its keys must not lie readable on the disk. */
   storage: PageStorageOptions;
   /** Plain data that the preload script finds as `shellPage.settings`. */
@@ -86,6 +92,8 @@ export interface ShellWindow {
   /** The binary road between the two processes: whole messages, in order. */
   readonly connection: ShellConnection;
   raise(): Promise<void>;
+  /** Settles when the page and all that it begins with are there: what can wait leaves it the machine until then. */
+  readonly loaded: Promise<void>;
   /** Settles once the window is gone, however it went. */
   readonly closed: Promise<void>;
 }

@@ -1,15 +1,15 @@
 import { readFile } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { attachToPage, startBrowser } from './browser';
+import { attachToPage, startBrowser, type Browser } from './browser';
 import { answerUnloadQuestions, letPageFinish, withinTime, type LeavingListeners } from './closing';
 import type { DevTools, DevToolsSession } from './devtools';
 import { resolveFilePaths } from './file-paths';
 import type { ShellSetup } from './page/messages';
 import { startPageServer, type PageAreas, type PageServer } from './page-server';
 import { createSessionItems, openPageStorage } from './page-storage';
-import type { ShellWindow, WindowOptions } from './port';
+import type { ShellOptions, ShellWindow, WindowOptions } from './port';
 import { answerPausedRequests, type Schemes } from './schemes';
-import { keepWindowSize, maximizeWindow, raiseWindow, readWindowSize } from './window-size';
+import { keepWindowSize, maximizeWindow, raiseWindow, readWindowSize, type WindowSize } from './window-size';
 
 export interface BrowserWindow extends ShellWindow {
   readonly devTools: DevTools;
@@ -28,20 +28,43 @@ export interface WindowSurroundings extends LeavingListeners {
   sizeFile: string;
 }
 
+/** A window whose page waits at the door. */
+export interface BegunWindow {
+  server: PageServer;
+  size: WindowSize;
+  browser: Browser;
+}
+
+/** The browser starts while the application is still being loaded. */
+export async function beginWindow(
+  { page, width, height }: ShellOptions,
+  sizeFile: string,
+  schemes: Schemes,
+): Promise<BegunWindow> {
+  const [size, server] = await Promise.all([
+    readWindowSize(sizeFile, { width, height }),
+    startPageServer(page, schemes),
+  ]);
+  const browser = await startBrowser(`${server.origin}/`, size);
+  await server.takeConnections();
+  return { server, size, browser };
+}
+
 /** Two crashes within this time will not be the last. */
 const CRASH_PAUSE_MS = 10_000;
 
 export async function openBrowserWindow(
+  { server, size, browser: firstBrowser }: BegunWindow,
   options: WindowOptions,
   surroundings: WindowSurroundings,
 ): Promise<BrowserWindow> {
   const { schemes, sizeFile, openOutside } = surroundings;
   let tellStorageFailure = () => {};
-  const [size, preload, storage, server] = await Promise.all([
-    readWindowSize(sizeFile, options),
+  let pageLoaded = () => {};
+  const loaded = new Promise<void>((resolve) => (pageLoaded = resolve));
+  const [preload, storage] = await Promise.all([
     readFile(options.preload, 'utf8'),
     openPageStorage(options.storage, () => tellStorageFailure()),
-    startPageServer(options.page, schemes),
   ]);
   const areas: PageAreas = { local: storage, session: createSessionItems() };
   const setup: ShellSetup = {
@@ -51,9 +74,7 @@ export async function openBrowserWindow(
     mac: process.platform === 'darwin',
   };
 
-  async function showPage() {
-    server.closeDoor();
-    const browser = await startBrowser(`${server.origin}/`, size);
+  async function showPage(browser: Browser) {
     const { devTools } = browser;
     const { targetId, page } = await attachToPage(browser, findPage(devTools, server.origin, openOutside));
     tellStorageFailure = () =>
@@ -65,6 +86,7 @@ export async function openBrowserWindow(
       reloadAtOnce();
     });
     answerWishes(page, server, areas, openOutside);
+    page.on('Page.loadEventFired', pageLoaded);
     await Promise.all([
       page.send('Page.enable'),
       answerPausedRequests(page, schemes),
@@ -77,7 +99,7 @@ export async function openBrowserWindow(
   }
 
   let isClosing = false;
-  let shown = await showPage();
+  let shown = await showPage(firstBrowser);
   let isOpen = true;
 
   /** The main process has all that the user did, and perhaps an export at work: a crash must not end it. */
@@ -87,7 +109,8 @@ export async function openBrowserWindow(
       if (inOrder || isClosing) return;
       if (performance.now() - lastCrash < CRASH_PAUSE_MS) throw new Error('窗口反复意外关闭。');
       console.error('[shell] the browser crashed and is started again');
-      shown = await showPage();
+      server.closeDoor();
+      shown = await showPage(await startBrowser(`${server.origin}/`, size));
       if (isClosing) shown.browser.kill();
       else surroundings.onReopened(window);
     }
@@ -102,6 +125,7 @@ export async function openBrowserWindow(
 
   const window: BrowserWindow = {
     connection: server.connection,
+    loaded,
     closed,
     get devTools() {
       return shown.devTools;

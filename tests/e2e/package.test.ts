@@ -20,7 +20,7 @@ afterEach(() => void vi.unstubAllEnvs());
 
 /** An installed application knows one service only, which is built in. */
 function buildIn({ address, host }: TestService, appRoot: string) {
-  const program = join(applicationFolder(appRoot, target.platform), 'out/main/chunks/main.js');
+  const program = join(applicationFolder(appRoot, target.platform), 'out/main/chunks/application.js');
   const [before, after] = readFileSync(program, 'utf8').split('productionApi: null');
   writeFileSync(
     program,

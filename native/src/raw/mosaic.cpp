@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "fast_math.h"
 #include "medians.h"
 
 namespace pellux {
@@ -65,19 +66,19 @@ float square(float v) { return v * v; }
 float mix(float share, float a, float b) { return b + share * (a - b); }
 
 /** Bends to the surroundings' choice of direction where the pixel itself is undecided. */
-float decide(const float* direction, int i, int a, int b) {
+inline float decide(const float* direction, int i, int a, int b) {
   const float around = 0.25f * (direction[i - a] + direction[i + a] + direction[i - b] + direction[i + b]);
   return std::abs(0.5f - direction[i]) < std::abs(0.5f - around) ? around : direction[i];
 }
 
 /** The second derivative along a direction, which is small along an edge and large across it. */
-float roughness(const float* v, int i, int step) {
+inline float roughness(const float* v, int i, int step) {
   return square((v[i - 3 * step] + v[i + 3 * step]) - (v[i - step] + v[i + step]) -
                 3 * (v[i - 2 * step] + v[i + 2 * step]) + 6 * v[i]);
 }
 
 /** Two estimates from opposite sides, each weighted by how restless the other's side is. */
-float between(float a, float restlessA, float b, float restlessB) {
+inline float between(float a, float restlessA, float b, float restlessB) {
   return (restlessB * a + restlessA * b) / (restlessA + restlessB);
 }
 
@@ -99,15 +100,15 @@ void eachPixel(int border, Work work) {
 template <typename Value>
 void setEverySecond(float* target, int y, int border, bool odd, Value value) {
   const int start = y * side;
+  float made[side];
 #pragma GCC ivdep
-  for (int x = border; x < side - border; x++) {
-    const float old = target[start + x], made = value(start + x);
-    target[start + x] = bool(x & 1) == odd ? made : old;
-  }
+  for (int x = border; x < side - border; x++) made[x] = value(start + x);
+  for (int x = border + ((border & 1) != int(odd)); x < side - border; x += 2) target[start + x] = made[x];
 }
 
 /** How the picture runs at each pixel: 0 along the first direction, 1 along the second. */
-void chooseDirections(Tile& tile, int border, int first, int second) {
+template <int first, int second>
+void chooseDirections(Tile& tile, int border) {
   eachPixel(3, [&](int i) {
     tile.vertical[i] = roughness(tile.mosaic, i, first);
     tile.horizontal[i] = roughness(tile.mosaic, i, second);
@@ -130,7 +131,8 @@ int demosaicTiles(const Mosaic& mosaic) {
 void demosaicTile(const Mosaic& mosaic, int number, Frame& target) {
   const int tilesAcross = (mosaic.width + inner - 1) / inner;
   const int left = number % tilesAcross * inner, top = number / tilesAcross * inner;
-  static thread_local Tile tile;
+  static thread_local Tile memory;
+  Tile& tile = memory;
   float* const cfa = tile.mosaic;
   float* const green = tile.rgb[1];
   const auto colourAt = [&](int x, int y) { return mosaic.colour[2 * (y & 1) + (x & 1)]; };
@@ -148,7 +150,7 @@ void demosaicTile(const Mosaic& mosaic, int number, Frame& target) {
     tile.low[i] = cfa[i] + 0.5f * (cfa[i - 1] + cfa[i + 1] + cfa[i - down] + cfa[i + down]) +
                   0.25f * (cfa[i - downRight] + cfa[i + downRight] + cfa[i - downLeft] + cfa[i + downLeft]);
   });
-  chooseDirections(tile, 4, down, 1);
+  chooseDirections<down, 1>(tile, 4);
 
   // In the filter, green and one other colour take turns along a row.
   const auto greenIsOdd = [&](int y) { return colourAt(1, y) == 1; };
@@ -166,7 +168,7 @@ void demosaicTile(const Mosaic& mosaic, int number, Frame& target) {
       };
       const float v = between(estimate(-down), restless(-down), estimate(down), restless(down));
       const float h = between(estimate(-1), restless(-1), estimate(1), restless(1));
-      return std::max(0.f, mix(decide(tile.choice, i, downRight, downLeft), h, v));
+      return larger(0, mix(decide(tile.choice, i, downRight, downLeft), h, v));
     });
   }
 
@@ -181,7 +183,7 @@ void demosaicTile(const Mosaic& mosaic, int number, Frame& target) {
   };
   float* const straight = tile.low;
   std::copy(tile.choice, tile.choice + area, straight);
-  chooseDirections(tile, 4, downRight, downLeft);
+  chooseDirections<downRight, downLeft>(tile, 4);
   for (int y = 7; y < side - 7; y++) {
     float* const colour = tile.rgb[2 - otherColour(y)];
     setEverySecond(colour, y, 7, !greenIsOdd(y), [&](int i) {

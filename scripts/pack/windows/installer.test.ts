@@ -1,10 +1,11 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import type { Target } from '../target';
 import { winOrtDllExtraFiles, winVcRedistExtraFiles } from './extra-files';
 import { installerScript } from './installer';
+import { makeWindowProgram } from './window-program';
 
 const root = mkdtempSync(join(tmpdir(), 'pellux-windows-'));
 afterAll(() => rmSync(root, { recursive: true }));
@@ -43,4 +44,27 @@ test('the installer starts the application with its own Node, and can be uninsta
   expect(script).toContain('!insertmacro customInstall');
   expect(script).toContain(String.raw`CurrentVersion\Uninstall\com.orvane.tavio" "UninstallString"`);
   expect(script).toContain('-x64-setup.exe"');
+});
+
+test("the application's Node has no console window, and its maker's signature is gone", () => {
+  const file = join(root, 'node.exe');
+  const program = Buffer.alloc(1000, 1);
+  const header = 128;
+  program.writeUInt32LE(header, 60);
+  program.writeUInt16LE(3, header + 92);
+  program.writeUInt32LE(900, header + 168);
+  writeFileSync(file, program);
+  makeWindowProgram(file);
+  const made = readFileSync(file);
+  expect(made).toHaveLength(900);
+  expect(made.readUInt16LE(header + 92)).toBe(2);
+  expect(made.readBigUInt64LE(header + 168)).toBe(0n);
+});
+
+test('nothing is removed or written while the application runs', () => {
+  for (const section of installerScript('dist/app', windows).split('SectionEnd').slice(0, 2)) {
+    const asked = section.indexOf('MessageBox');
+    expect(asked).toBeGreaterThan(0);
+    expect(section.search(/RMDir|Delete|File \/r/)).toBeGreaterThan(asked);
+  }
 });

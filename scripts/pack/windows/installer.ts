@@ -1,18 +1,28 @@
 import { execFileSync } from 'node:child_process';
 import { cpSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { signingCertificate } from '../certificate';
 import type { PackageKind } from '../kind';
 import { packagedPrograms } from '../layout';
 import { PRODUCT } from '../product';
 import type { Target } from '../target';
 import { winOrtDllExtraFiles, winVcRedistExtraFiles } from './extra-files';
+import { signWindowsProgram } from './signing';
+import { makeWindowProgram } from './window-program';
 
 const { name, id, program, version, maintainer } = PRODUCT;
 
 export const nsis: PackageKind = {
   name: 'nsis',
-  tools: [['nsis', '/usr/bin/makensis']],
+  tools: [
+    ['nsis', '/usr/bin/makensis'],
+    ['osslsigncode', '/usr/bin/osslsigncode'],
+  ],
   make(appRoot, target, folder) {
+    const certificate = signingCertificate(folder);
+    const { node } = packagedPrograms(appRoot, target.platform);
+    makeWindowProgram(node);
+    if (certificate) signWindowsProgram(node, certificate);
     for (const { from, to, files } of [...winOrtDllExtraFiles(target), ...winVcRedistExtraFiles(target)])
       for (const file of files) cpSync(join(from, file), join(appRoot, to, file));
     cpSync('build/icon.ico', join(appRoot, `${program}.ico`));
@@ -20,20 +30,34 @@ export const nsis: PackageKind = {
     // The byte order mark tells the compiler that the text is Unicode.
     writeFileSync(script, `\ufeff${installerScript(appRoot, target)}`);
     execFileSync('makensis', ['-V2', script], { stdio: 'inherit' });
-    return installerFile(target);
+    const installer = installerFile(target);
+    if (certificate) signWindowsProgram(installer, certificate);
+    return installer;
   },
 };
 
 export const installerFile = ({ arch }: Target) => `dist/${name}-${version}-${arch}-setup.exe`;
 
+/** Its files can't be replaced while it runs: an installation would be half old and half new. */
+const waitForEnd = (node: string) => `  again:
+  ClearErrors
+  IfFileExists "${node}" 0 ended
+  FileOpen $0 "${node}" a
+  IfErrors 0 closed
+  MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "${name} 正在运行。请先关闭它，然后重试。" /SD IDCANCEL IDRETRY again
+  Abort
+  closed:
+  FileClose $0
+  ended:`;
+
 const UNINSTALL = `Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall\\${id}`;
 
 /** For the user alone, who needs no rights for it. Uninstalling leaves the user's data where it is. */
 export function installerScript(appRoot: string, target: Target): string {
-  const { node, entry } = packagedPrograms('$INSTDIR', 'win32');
-  const windows = (path: string) => path.replaceAll('/', '\\');
+  const programs = packagedPrograms('$INSTDIR', 'win32');
+  const [node, entry] = [programs.node, programs.entry].map((path) => path.replaceAll('/', '\\'));
   const shortcut = (place: string) =>
-    `  CreateShortcut "${place}\\${name}.lnk" "${windows(node)}" '"${windows(entry)}"' "$INSTDIR\\${program}.ico" 0 SW_SHOWMINIMIZED`;
+    `  CreateShortcut "${place}\\${name}.lnk" "${node}" '"${entry}"' "$INSTDIR\\${program}.ico"`;
   return `Unicode true
 !include "${resolve('build/installer.nsh')}"
 Name "${name}"
@@ -48,6 +72,7 @@ UninstPage uninstConfirm
 UninstPage instfiles
 
 Section
+${waitForEnd(node)}
   SetOutPath "$INSTDIR"
   RMDir /r "$INSTDIR\\resources"
   File /r "${resolve(appRoot)}/*"
@@ -63,6 +88,7 @@ ${shortcut('$SMPROGRAMS')}
 SectionEnd
 
 Section Uninstall
+${waitForEnd(node)}
   Delete "$DESKTOP\\${name}.lnk"
   Delete "$SMPROGRAMS\\${name}.lnk"
   DeleteRegKey HKCU "${UNINSTALL}"

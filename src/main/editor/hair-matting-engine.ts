@@ -10,6 +10,8 @@ import { applyGeometry } from './geometry';
 
 /** More of a frame the model doesn't take. */
 export const INFER_MAX_EDGE = 768;
+/** More threads take a third more work, and no less time. */
+export const PARTS_SESSION = { intraOpNumThreads: 2 };
 
 /**
  * The people in a frame, and what each place shows of them. Holds up the event loop, as all here do: it is a task of
@@ -105,6 +107,5 @@ async function look<Name extends string>(
   outputs: readonly Name[],
 ) {
   const image = planarFrame(await fitFrame({ rgb, width, height }, INFER_MAX_EDGE));
-  // More threads take a third more work, and no less time.
-  return runModel(onnxPath, { image }, outputs, { intraOpNumThreads: 2 });
+  return runModel(onnxPath, { image }, outputs, PARTS_SESSION);
 }

@@ -16,6 +16,8 @@ export const YUNET_MODELS = [
 
 /** The model's input has this width and height, whatever the frame's. */
 export const YUNET_CANVAS = 640;
+/** Its steps are so small that a second thread would only double the work. */
+export const YUNET_SESSION = { intraOpNumThreads: 1 };
 const STRIDES = [8, 16, 32];
 /** Below, flowers become faces. */
 const MIN_SCORE = 0.6;
@@ -56,8 +58,7 @@ export async function look(
   const { data, padW, padH } = packYunetInput(rgb, width, height);
   const input = { data, dims: [1, 3, padH, padW] };
   const names = STRIDES.flatMap((stride) => ['cls', 'obj', 'bbox', 'kps'].map((kind) => `${kind}_${stride}`));
-  // Its steps are so small that a second thread would only double the work.
-  const outputs = await runModel(path, { input }, names, { intraOpNumThreads: 1 });
+  const outputs = await runModel(path, { input }, names, YUNET_SESSION);
   const boxes = decodeYunetOutputs(outputs, padW, padH, width, height, minScore);
   return nmsYunet(boxes, MAX_OVERLAP).sort((a, b) => areaOf(b) - areaOf(a));
 }

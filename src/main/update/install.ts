@@ -10,13 +10,18 @@ import { replaceFile } from '#shell/replace-file';
 
 type Shell = Pick<DesktopShell, 'onExit' | 'openExternal' | 'quit' | 'restart' | 'showItemInFolder'>;
 
-/** The running one goes on with the file that it was started from. */
-export async function replaceAppImage(appImage: string, installer: string) {
-  // At its end the application waits only so long for a slow disk.
-  await removeAbandonedFiles(dirname(appImage));
-  await replaceFile(appImage, createReadStream(installer), { mode: 0o755 });
+/** The running one goes on with the file that it was started from. Nothing remains of a copy that is given up. */
+export async function replaceAppImage(appImage: string, installer: string, signal?: AbortSignal) {
+  await replaceFile(appImage, createReadStream(installer, { signal }), { mode: 0o755 });
   // As large as the application, it would lie in the cache until the next update.
   await rm(installer, { force: true }).catch(() => {});
+}
+
+/** Where a machine stopped in the middle, a file as large as the application still lies beside it. */
+export function removeBrokenOffCopies(appImage: string) {
+  removeAbandonedFiles(dirname(appImage)).catch((error) =>
+    console.error('[updater] what an earlier update left could not be removed:', errorMessage(error)),
+  );
 }
 
 /** Ends the application, and has the update take its place. */

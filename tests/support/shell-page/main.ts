@@ -4,8 +4,14 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { openDesktopShell } from '../../../src/shell';
 
 /** A small application: it serves its schemes, sends the page's messages back and notes how it runs. */
-const shell = await openDesktopShell({ name: 'pellux-shell-test', title: 'Shell test' });
 const folder = import.meta.dirname;
+const shell = await openDesktopShell({
+  name: 'pellux-shell-test',
+  title: 'Shell test',
+  page: join(folder, 'index.html'),
+  width: 1280,
+  height: 800,
+});
 
 const note = (text: string) => appendFile(join(shell.folders.data, 'notes'), `${text}\n`);
 await note(`began ${process.pid}`);
@@ -31,10 +37,7 @@ shell.serveScheme('pellux-asset', async ({ url }) => {
 });
 
 const window = await shell.openWindow({
-  page: join(folder, 'index.html'),
   preload: join(folder, 'preload.js'),
-  width: 1280,
-  height: 800,
   storage: {
     file: join(shell.folders.data, 'page-storage.journal'),
     formerFile: join(shell.folders.data, 'page-storage.json'),

@@ -19,7 +19,7 @@ import { autoColorParams } from '../auto-color';
 import type { Samples } from '../decode/photo-codec';
 import { openSource, type OpenedSource } from '../decode/source-decoder';
 import { renderSource, type ColourOfPhoto } from '../export-render';
-import { FINDING_LONG_EDGE } from '../findings/finders';
+import { FINDING_LONG_EDGE, loadModelsFor } from '../findings/finders';
 import { findingsOfFile } from '../findings/photo-findings';
 import { autoColorOfFile } from './auto-color-of-file';
 
@@ -51,8 +51,9 @@ export async function prepareBatchPhoto(
     faceGeoms: deserializeFaceGeoms(edit?.faceGeoms),
     bodyPose: deserializeBodyPose(edit?.bodyPose),
   };
-  // Last: once it is open, it has to be read or dropped.
   const needed = neededFindings(plan.params ?? {});
+  loadModelsFor(needed);
+  // Last: once it is open, it has to be read or dropped.
   const source = await openSource(
     sourcePath,
     rawDecode,

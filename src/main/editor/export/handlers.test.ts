@@ -13,7 +13,7 @@ import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import { photoIdForPath } from '#shared/photo-id';
 import type { ProcessParams } from '#shared/process-params';
 import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
-import type { NativeDialogs } from '#shell/port';
+import type { ExitWork, NativeDialogs } from '#shell/port';
 import { writeDng } from '../../../../tests/support/dng';
 import { BATCH_SUMMARY_FILE } from '../batch-summary';
 import { finders } from '../findings/finders';
@@ -63,7 +63,7 @@ let pushed: [PushChannel, unknown][];
 let dialogs: { [Name in keyof NativeDialogs]?: ReturnType<typeof vi.fn> };
 let handlers: ReturnType<typeof exportHandlers>;
 let idInOpenProject: string | undefined;
-let exitWork: () => unknown;
+let exitWork: ExitWork;
 beforeEach(() => {
   target = at(`target-${++run}`, '精修');
   pushed = [];
@@ -408,7 +408,7 @@ test('the open photo goes where its user says, and never over itself', async () 
 
   // Whoever closes the window now still gets the file.
   void save({ destDir: target, suggestedFileName: 'last' });
-  await exitWork();
+  await exitWork(new AbortController().signal);
   expect(await readdir(target)).toContain('last.jpg');
 
   const params: ProcessParams = { ...getDefaultParams(), slimFace: 0.5 };

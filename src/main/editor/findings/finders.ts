@@ -2,6 +2,8 @@ import type { Rotation } from '#shared/editor-types';
 import type { FindingKinds, FindingName, Findings } from '#shared/findings';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { SETTLE_PREVIEW_LONG_EDGE } from '#shared/preview-quality';
+import { runModelTask } from '../../ai/model-process';
+import type { ModelOptions } from '../../ai/run-model';
 import { backdrop, personBorder, skyBorder } from './backdrop';
 import { bareSkin, skinRetouch } from './bare-skin';
 import { darkCircles, neckLines, shine } from './face-light';
@@ -18,6 +20,8 @@ export interface Finder<Name extends FindingName> {
   from?: readonly FindingName[];
   /** Of a model whose answers are kept on disk. Another one looks again. */
   modelFile?: () => string;
+  /** With which the process for models loads it. */
+  modelOptions?: ModelOptions;
   /** It goes by what is up in the photo as the edit turns it: after a turn it looks again. */
   mindsTurn?: true;
   /** It finds more in a larger decode: once there is one, it looks again. What it found so far serves meanwhile. */
@@ -51,3 +55,13 @@ export const finders: { [Name in FindingName]?: Finder<Name> } = {
   personBorder,
   skyBorder,
 };
+
+/** Loads the models that will be asked for these things, while nobody has a picture for them yet. */
+export function loadModelsFor(names: readonly FindingName[]) {
+  for (const name of names) {
+    const { from, modelFile, modelOptions } = finders[name] ?? {};
+    if (from) loadModelsFor(from);
+    // Should one be missing, its search tells.
+    if (modelFile && modelOptions) runModelTask('loadModel', [modelFile(), modelOptions]).catch(() => {});
+  }
+}

@@ -9,9 +9,9 @@ import { runModelTask } from '../../ai/model-process';
 import { foldPatches, maskOfScope } from '../clothing-beautify';
 import { computeClothingMatteFallback, divideGarments } from '../clothing-matting-engine';
 import { hairMattingOnnxPath } from '../hair-matting';
-import { GROUP_LONG_EDGE, INFER_MAX_EDGE } from '../hair-matting-engine';
+import { GROUP_LONG_EDGE, INFER_MAX_EDGE, PARTS_SESSION } from '../hair-matting-engine';
 import { hipLineOf } from '../hip-line';
-import { YUNET_CANVAS, yunetPath } from '../yunet-face-detector';
+import { YUNET_CANVAS, YUNET_SESSION, yunetPath } from '../yunet-face-detector';
 import type { Finder } from './finders';
 import { fitFrame, turnFrame, turnPlaneBack } from './frames';
 import { viewsOfGroup } from './group-views';
@@ -22,6 +22,7 @@ const TIMEOUT_MS = 60_000;
 
 export const faceBoxes: Finder<'faceBoxes'> = {
   modelFile: yunetPath,
+  modelOptions: YUNET_SESSION,
   async find(photo, _known, signal) {
     const { rgb, width, height } = await fitFrame(photo, YUNET_CANVAS);
     return runModelTask('detectYunetFaceBoxes', [rgb, width, height], { signal, timeoutMs: TIMEOUT_MS });
@@ -41,6 +42,7 @@ export const faceGroups: Finder<'faceGroups'> = {
 
 export const parts: Finder<'parts'> = {
   modelFile: hairMattingOnnxPath,
+  modelOptions: PARTS_SESSION,
   from: ['faceBoxes'],
   async find(photo, { faceBoxes }, signal) {
     // The model has learnt from people who stand: in a photo on its side it sees few.

@@ -1,5 +1,6 @@
 import type { LocalAdjustmentLayer, SamPoint } from '#shared/local-adjustment';
 import type { ClickableThings, MattePlane } from '#shared/matte-types';
+import { isPickedThing, maskShare } from '#shared/picked-thing';
 import { runModelTask } from '../../ai/model-process';
 import { mobileSamDecoderOnnxPath, mobileSamEncoderOnnxPath } from '../mobile-sam';
 import { SAM_CANVAS } from '../mobile-sam-engine';
@@ -41,6 +42,14 @@ export async function selectThing(
   return { data: answer.mask, width: answer.width, height: answer.height };
 }
 
+/** Nothing, where the points lie on something else than was picked. */
+async function selectPicked(found: ClickableThings, { samPoints, samShare }: LocalAdjustmentLayer) {
+  const plane = await selectThing(found, samPoints!);
+  return isPickedThing(maskShare(plane.data, 1), samShare)
+    ? plane
+    : { ...plane, data: new Float32Array(plane.data.length) };
+}
+
 /** What the layers' points select, each found once. One that fails is missing, and is looked for again the next time. */
 export async function selectedThings(
   found: ClickableThings,
@@ -48,12 +57,13 @@ export async function selectedThings(
 ): Promise<Record<string, MattePlane>> {
   let known = selections.get(found);
   if (!known) selections.set(found, (known = new Map()));
-  const planes = layers.map(async ({ samPoints, maskArtifactId }) => {
+  const planes = layers.map(async (layer) => {
+    const { samPoints, maskArtifactId } = layer;
     if (!samPoints || !maskArtifactId) return [];
     const points = JSON.stringify(samPoints);
     let selection = known.get(maskArtifactId);
     if (selection?.points !== points) {
-      const mine: Selection = { points, found: selectThing(found, samPoints) };
+      const mine: Selection = { points, found: selectPicked(found, layer) };
       known.set(maskArtifactId, (selection = mine));
       mine.found.then(
         (plane) => (mine.plane = plane),

@@ -10,6 +10,8 @@ const seen = vi.hoisted(() => ({
   whole: [] as NormRect[],
   parts: [] as NormRect[],
   person: null as MattePlane | null,
+  /** More of them in the whole picture, with all their points. */
+  meshes: [] as Float32Array[],
 }));
 
 /** Its corners are enough. */
@@ -23,7 +25,7 @@ vi.mock('./portrait-vision', () => ({
     parts?: NormRect[],
   ) => {
     if (task === 'personMask') return seen.person;
-    if (!parts) return [seen.whole.map(meshOf)];
+    if (!parts) return [[...seen.whole.map(meshOf), ...seen.meshes]];
     const [across, down] = turn % 180 === 0 ? [width, height] : [height, width];
     return parts.map((part) =>
       seen.parts.map((face) =>
@@ -80,6 +82,20 @@ test('nobody in a group is lost, whoever found them', async () => {
   const row = [0.1, 0.17, 0.24, 0.31].map((x) => at(x, 0.5, 0.07 - x / 10));
   const faces = await look({ whole: [row[0], at(0.8, 0.2, 0.3)], parts: row });
   expect(places(faces).map(([x]) => x)).toEqual([0.8, 0.1, 0.17, 0.24, 0.31]);
+});
+
+test('ripples that look like a face are none', async () => {
+  const mesh = (centreX: number, across: number, down: number) => {
+    const flat = new Float32Array(2 * 478).fill(0.5);
+    const points = { 10: [0, -down], 152: [0, down], 234: [-across, 0], 454: [across, 0] };
+    for (const [index, [x, y]] of Object.entries(points)) flat.set([centreX + x, 0.5 + y], 2 * Number(index));
+    return flat;
+  };
+  // In a photo that is wider than high
+  seen.meshes = [mesh(0.3, 0.1, 0.15), mesh(0.7, 0.1, 0.1)];
+  const faces = await look({});
+  seen.meshes = [];
+  expect(faces).toHaveLength(1);
 });
 
 test.each([

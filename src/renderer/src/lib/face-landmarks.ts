@@ -21,7 +21,9 @@ import {
 import { runPortraitVision } from './portrait-vision';
 import { turnBack, turnPoints, turnRect } from './turned-photo';
 
+const FOREHEAD = 10;
 const CHIN = 152;
+const CHEEKS = [234, 454] as const;
 
 /**
  * The faces of the unedited preview, widest first. They are looked for in the whole picture, around the boxes of the
@@ -57,8 +59,19 @@ export function geomFromFlat(landmarks: Float32Array): FaceGeom {
 
 async function findInWhole(photo: ImageData, turn: Rotation): Promise<FaceGeom[]> {
   const [meshes] = await runPortraitVision('faceMeshes', photo, turn);
-  return meshes.map(geomFromFlat);
+  const [width, height] = turnedSize(photo, turn);
+  return meshes.filter((flat) => isFaceShaped(flat, width, height)).map(geomFromFlat);
 }
+
+/** A face is longer than wide, also on its side or bowed. What the model sees in ripples and leaves is squat. */
+function isFaceShaped(flat: Float32Array, width: number, height: number): boolean {
+  const apart = (a: number, b: number) =>
+    Math.hypot((flat[2 * a] - flat[2 * b]) * width, (flat[2 * a + 1] - flat[2 * b + 1]) * height);
+  return !(apart(FOREHEAD, CHIN) < 0.85 * apart(...CHEEKS));
+}
+
+const turnedSize = ({ width, height }: ImageData, turn: Rotation) =>
+  turn % 180 === 0 ? ([width, height] as const) : ([height, width] as const);
 
 async function findInBoxes(photo: ImageData, turn: Rotation, previewSessionId: string | null) {
   if (!previewSessionId || !api.editor.detectFaceBoxes) return [];
@@ -94,7 +107,7 @@ async function findByPerson(photo: ImageData, turn: Rotation): Promise<FaceGeom[
 
 /** Looks closer, at the preview's own resolution. The boxes lie on the turned picture. */
 async function refineBoxes(photo: ImageData, turn: Rotation, boxes: readonly NormRect[]) {
-  const [width, height] = turn % 180 === 0 ? [photo.width, photo.height] : [photo.height, photo.width];
+  const [width, height] = turnedSize(photo, turn);
   const parts = boxes.flatMap((box) => {
     const crop = normRectToPixelCrop(box, width, height, expandRatioForFaceBox(box));
     return crop ? { box, crop } : [];

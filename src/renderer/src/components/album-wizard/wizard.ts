@@ -9,6 +9,7 @@ import { albumMediaDetailToSlots, albumMediaHasFace, emptyAlbumMediaSlots } from
 import { dateInputFromApi, dateToIso, defaultActivityRange } from './album-days';
 
 export const LAST_STEP = 6;
+const DRIVE_UNBOUND = '请先在用户中心绑定百度网盘，再建相册';
 
 type Album = Pick<
   CloudAlbumSummary,
@@ -145,10 +146,20 @@ export function useAlbumWizard({ albumId: givenId, albumName: givenName, close, 
     if (enableAiRetouch) await loadBeautifyPresets();
   }
 
+  const isDriveMissing = computed(() => error.value === DRIVE_UNBOUND);
+  const isAuthorizing = ref(false);
+
+  /** Right here: on the way to the user centre, what was typed would be lost. */
+  async function authorizeDrive() {
+    isAuthorizing.value = true;
+    if ((await auth.authorizePan()) && isDriveMissing.value) error.value = '';
+    isAuthorizing.value = false;
+  }
+
   async function createAlbum() {
     await auth.refreshPanStatus();
     if (auth.panBound === false) {
-      error.value = '请先在用户中心绑定百度网盘，再建相册';
+      error.value = DRIVE_UNBOUND;
       return;
     }
     const activityStartTime = dateToIso(basics.startDate, 'start');
@@ -303,5 +314,8 @@ export function useAlbumWizard({ albumId: givenId, albumName: givenName, close, 
     goBack,
     chooseRetouch,
     loadBeautifyPresets,
+    isDriveMissing,
+    isAuthorizing,
+    authorizeDrive,
   };
 }

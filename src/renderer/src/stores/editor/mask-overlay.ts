@@ -4,6 +4,7 @@ import {
   type LocalAdjustmentLayer,
 } from '#shared/local-adjustment';
 import type { MaskPreviewResult } from '#shared/local-mask-types';
+import { isPickedThing, maskShare } from '#shared/picked-thing';
 import { failureText } from '../../lib/failure-text';
 import { counters } from './counters';
 import { liveParams } from './live-edit';
@@ -80,11 +81,13 @@ function maskSource({ id, providerId, manualMask, samPoints }: LocalAdjustmentLa
 }
 
 async function askForMask(layer: LocalAdjustmentLayer): Promise<MaskPreviewResult> {
-  const { providerId, samPoints } = layer;
+  const { providerId, samPoints, samShare } = layer;
   if (isManualMaskProvider(providerId)) return api.editor.resolveLocalLayerMaskPreview(layer, MASK_LONG_EDGE);
   if (providerId !== 'sam') return api.editor.resolveLocalMaskPreview(providerId, MASK_LONG_EDGE);
   if (!samPoints) return { status: 'unavailable', error: '该点选层没有点击点' };
   const sessionId = counters.previewSessionId;
   if (!sessionId) return { status: 'unavailable' };
-  return api.editor.samDecodePreview(samPoints, MASK_LONG_EDGE, sessionId);
+  const mask = await api.editor.samDecodePreview(samPoints, MASK_LONG_EDGE, sessionId);
+  if (mask.status !== 'ready' || isPickedThing(maskShare(mask.pixels, 255), samShare)) return mask;
+  return { status: 'unavailable', error: '所选物体不在这张照片中' };
 }

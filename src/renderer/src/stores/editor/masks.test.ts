@@ -261,3 +261,21 @@ test('a pick confirmed before its last point is decoded asks for its own mask', 
   await pass(100);
   expect(asked.points).toHaveBeenCalledTimes(questions + 1);
 });
+
+test('a pick knows how large its thing was, and shows nothing where another one lies', async () => {
+  const { editor, pass, asked, layers } = await startMasks();
+  editor.beginSamPick();
+  const small = mask();
+  small.pixels[5] = 255;
+  asked.points.mockReturnValueOnce(small);
+  void editor.addSamDraftPoint(0.1, 0.1);
+  await pass(10);
+  void editor.confirmSamPick();
+  await pass(1000);
+  expect(layers()[0].samShare).toBeCloseTo(1 / 24);
+  asked.points.mockReturnValueOnce({ ...mask(), pixels: new Uint8Array(24).fill(255) });
+  editor.clearLocalMaskOverlay();
+  const answer = editor.refreshSelectedLocalMaskOverlay();
+  await pass(100);
+  expect(await answer).toMatchObject({ status: 'unavailable' });
+});

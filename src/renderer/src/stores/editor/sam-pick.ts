@@ -1,5 +1,6 @@
 import { clamp } from '#shared/clamp';
 import { createLocalAdjustmentLayer, MAX_SAM_POINTS, type SamPoint } from '#shared/local-adjustment';
+import { maskShare } from '#shared/picked-thing';
 import { failureText } from '../../lib/failure-text';
 import { counters } from './counters';
 import { addLayer, newLayerId, numberedName, takesMasks, TOO_MANY_LAYERS } from './layer-list';
@@ -79,6 +80,8 @@ export async function confirmSamPick() {
   const layer = createLocalAdjustmentLayer('sam', id, {
     name: numberedName('点选', 'sam'),
     samPoints: points.map((point) => ({ ...point })),
+    ...(shownPoints === points &&
+      state.localMaskOverlay && { samShare: maskShare(state.localMaskOverlay.pixels, 255) }),
     maskArtifactId: id,
   });
   const frame = addLayer(layer);

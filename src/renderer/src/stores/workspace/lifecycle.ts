@@ -1,9 +1,10 @@
+import { isOneOf } from '#shared/is-one-of';
 import type { ProjectRecord } from '#shared/library-types';
 import { useCloudLinkStore } from '../cloud-link';
 import { useLibraryStore } from '../library';
 import { persistProjectPhotoIndex } from './photo-index';
 import { describeList, persistProjects, projectSourceMode, uniquePaths } from './records';
-import type { ProjectSubPage, WorkspaceState } from './state';
+import { ALBUM_PAGES, type ProjectSubPage, type WorkspaceState } from './state';
 
 /** Nothing here touches a photo file: records are forgotten, never pictures. */
 export function lifecycleActions(state: WorkspaceState) {
@@ -92,8 +93,8 @@ export function lifecycleActions(state: WorkspaceState) {
 
     /** "creative" is the retouch page's name in older states. */
     setProjectSubPage(page: ProjectSubPage | 'creative') {
-      const needsCloud = page === 'settings' || page === 'collab' || page === 'delivery';
-      const isMissing = page === 'creative' || (needsCloud && activeProject.value?.kind !== 'cloud');
+      const isMissing =
+        page === 'creative' || (isOneOf(ALBUM_PAGES, page) && activeProject.value?.kind !== 'cloud');
       state.projectSubPage.value = isMissing ? 'retouch' : page;
     },
 

@@ -3,7 +3,9 @@ import type { ProjectRecord } from '#shared/library-types';
 import { isProjectVisibleForCloudUser } from './cloud-records';
 import { loadPersistedProjects } from './records';
 
-export type ProjectSubPage = 'retouch' | 'library' | 'settings' | 'collab' | 'delivery';
+/** The pages that only cloud albums have. */
+export const ALBUM_PAGES = ['settings', 'collab', 'delivery'] as const;
+export type ProjectSubPage = 'retouch' | 'library' | (typeof ALBUM_PAGES)[number];
 
 export interface ImportState {
   open: boolean;

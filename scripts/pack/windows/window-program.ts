@@ -1,0 +1,21 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+
+/** Places in a program's head, counted from that of its own header. */
+const CHECKSUM = 24 + 64;
+const SUBSYSTEM = 24 + 68;
+const SIGNATURE = 24 + 144;
+const WINDOW = 2;
+
+/**
+ * Node is a console program: the black window would stand in the task bar, and whoever closed it would end the
+ * application before its last writes. Its maker's signature doesn't hold for what is changed, and goes.
+ */
+export function makeWindowProgram(file: string) {
+  const program = readFileSync(file);
+  const header = program.readUInt32LE(60);
+  program.writeUInt16LE(WINDOW, header + SUBSYSTEM);
+  program.writeUInt32LE(0, header + CHECKSUM);
+  const signature = program.readUInt32LE(header + SIGNATURE);
+  program.fill(0, header + SIGNATURE, header + SIGNATURE + 8);
+  writeFileSync(file, signature > 0 ? program.subarray(0, signature) : program);
+}
