@@ -9,6 +9,8 @@ import { photograph } from './photograph';
 
 const CLICKS = 20;
 const FILES = 16;
+/** From the button's rim to the press: the panel makes all ready meanwhile. */
+const REACH_MS = 200;
 
 export const autoColor: Benchmark = {
   name: 'auto',
@@ -21,6 +23,10 @@ export const autoColor: Benchmark = {
       const [first, ...warm] = await app.evaluate<number[]>(`(async () => {
         const { previewSessionId } = await api.editor.openPreview(${JSON.stringify(photo)}, 1920);
         await api.editor.renderPreview(await api.editor.defaultParams());
+        // As the panel does when it comes up.
+        await api.editor.aiHealth();
+        void api.editor.prepareAutoColor(previewSessionId);
+        await new Promise((resolve) => setTimeout(resolve, ${REACH_MS}));
         const times = [];
         for (let i = 0; i <= ${CLICKS}; i++) {
           const start = performance.now();

@@ -5,13 +5,16 @@ import sharp from 'sharp';
 import { rgbToLab, type Lab } from '#shared/cie-lab';
 import { clamp } from '#shared/clamp';
 import { linearFromSrgb, srgbFromLinear } from '#shared/srgb';
+import type { FaceBox } from '#shared/face-box';
+import { shareOfPeople } from '../src/main/editor/auto-color-people';
+import { detectYunetFaceBoxes } from '../src/main/editor/yunet-face-detector';
 import { decide, FACTS, make, measurer, TUNED, type PhotoFacts } from './models/auto-colour.mjs';
 
 /**
  * `npm run auto:tune PHOTOS [SECONDS]` searches for better numbers for automatic colour: it spoils the photographs of a
  * folder in known ways, and looks how near the correction comes to the originals, and how alike it makes one scene in
- * several frames. Every fourth photograph only judges the result. The numbers found are printed and kept; look at
- * `npm run looks auto` before you commit them.
+ * several frames. There are numbers for photographs of people and for all others. Every fourth photograph only judges the
+ * result. The numbers found are kept; look at `npm run looks auto` before you commit them.
  */
 
 const NUMBERS = 'scripts/models/auto-colour.json';
@@ -88,9 +91,18 @@ const read = (nodes: ArrayLike<number>, value: number) => {
   return nodes[i] + (nodes[i + 1] - nodes[i]) * (place - i);
 };
 
+/** What is measured in a picture, and how surely it shows people. */
+interface Seen {
+  facts: PhotoFacts;
+  people: number;
+}
+
 /** For each channel, where its 256 values go. */
-function correctionOf(facts: PhotoFacts, tuned: typeof TUNED): Uint8Array[] {
-  const weights = decide(numbers, facts, tuned);
+function correctionOf({ facts, people }: Seen, tuned: typeof TUNED): Uint8Array[] {
+  const scene = decide(numbers, facts, tuned.scene);
+  const weights = people
+    ? decide(numbers, facts, tuned.people).map((weight, i) => scene[i] + people * (weight - scene[i]))
+    : scene;
   const tone = Array.from({ length: dim3d }, (_, i) =>
     tones.reduce((sum, nodes, k) => sum + weights[k] * nodes[i], 0),
   );
@@ -122,8 +134,8 @@ const distance = (one: Lab[], two: Lab[]) =>
 interface Photo {
   pixels: Uint8Array;
   lab: Lab[];
-  spoilt: { pixels: Uint8Array; facts: PhotoFacts; before: number }[];
-  framed: PhotoFacts[];
+  spoilt: (Seen & { pixels: Uint8Array; before: number })[];
+  framed: Seen[];
 }
 
 async function openPhoto(path: string, session: ort.InferenceSession): Promise<Photo> {
@@ -152,9 +164,13 @@ async function openPhoto(path: string, session: ort.InferenceSession): Promise<P
     const image = new ort.Tensor('float32', planes, [1, 3, EDGE, EDGE]);
     const values = Array.from((await session.run({ image })).facts.data as Float32Array);
     return Object.fromEntries(
-      FACTS.map((name) => [name, /black|white/.test(name) ? values.shift() : values.splice(0, 2)]),
+      FACTS.map((name) => [name, /black|high|white/.test(name) ? values.shift() : values.splice(0, 2)]),
     ) as unknown as PhotoFacts;
   };
+
+  const rgb = Float32Array.from(data, (value) => value / 255);
+  const faces = await detectYunetFaceBoxes(rgb, width, height);
+  const people = shareOfPeople(faces);
 
   const whole = await part([0, 0, 1], EDGE);
   const pixels = await part([0, 0, 1], SAMPLES);
@@ -163,19 +179,25 @@ async function openPhoto(path: string, session: ort.InferenceSession): Promise<P
   for (const [, by] of Object.values(SPOILT)) {
     const seen = spoil(pixels, by);
     photo.spoilt.push({
-      ...{ pixels: seen, before: distance(labOf(seen), lab) },
+      ...{ people, pixels: seen, before: distance(labOf(seen), lab) },
       facts: await factsOf(spoil(whole, by)),
     });
   }
-  for (const frame of FRAMES) photo.framed.push(await factsOf(await part(frame, EDGE)));
+  for (const frame of FRAMES) {
+    const within = faces.filter((face) => isWithin(face, frame));
+    photo.framed.push({ facts: await factsOf(await part(frame, EDGE)), people: shareOfPeople(within) });
+  }
   return photo;
 }
 
+const isWithin = (face: FaceBox, [left, top, size]: number[]) =>
+  face.left > left && face.top > top && face.right < left + size && face.bottom < top + size;
+
 /** How far each spoilt photo stays from the original, and the frames of one scene from each other at most. */
 function judge({ pixels, lab, spoilt, framed }: Photo, tuned: typeof TUNED) {
-  const views = framed.map((facts) => labOf(pixels, correctionOf(facts, tuned)));
+  const views = framed.map((seen) => labOf(pixels, correctionOf(seen, tuned)));
   return {
-    left: spoilt.map((photo) => distance(labOf(photo.pixels, correctionOf(photo.facts, tuned)), lab)),
+    left: spoilt.map((photo) => distance(labOf(photo.pixels, correctionOf(photo, tuned)), lab)),
     apart: Math.max(...views.flatMap((a, i) => views.slice(i + 1).map((b) => distance(a, b)))),
   };
 }
@@ -193,9 +215,11 @@ const scoreOf = (photos: Photo[], tuned: typeof TUNED) =>
     return faults.reduce((a, b) => a + b, sum + LIKENESS * apart ** POWER);
   }, 0) / photos.length;
 
-function search(photos: Photo[], seconds: number) {
-  let best = TUNED;
-  let lowest = scoreOf(photos, best);
+/** Of one kind of photo, with the numbers for the other as they are. */
+function search(kind: keyof typeof TUNED, photos: Photo[], seconds: number) {
+  const scoreWith = (numbers: typeof best) => scoreOf(photos, { ...TUNED, [kind]: numbers });
+  let best = TUNED[kind];
+  let lowest = scoreWith(best);
   // These two are a matter of taste.
   const names = Object.keys(best).filter((name) => name !== 'contrast' && name !== 'colour');
   let step = 0.5;
@@ -205,8 +229,7 @@ function search(photos: Photo[], seconds: number) {
       const name = names[Math.floor(names.length * Math.random())];
       tried[name] += (Math.random() - 0.5) * step * Math.max(0.2, Math.abs(best[name]));
     }
-    for (const threshold of ['wt', 'tt', 'et']) tried[threshold] = Math.max(0, tried[threshold]);
-    const reached = scoreOf(photos, tried);
+    const reached = scoreWith(tried);
     step = clamp(step * (reached < lowest ? 1.3 : 0.99), 0.05, 1);
     if (reached < lowest) [best, lowest] = [tried, reached];
   }
@@ -223,19 +246,39 @@ export async function run(folder?: string, seconds = '120') {
 
   const judging = photos.filter((_, i) => i % 4 === 0);
   const learning = photos.filter((_, i) => i % 4 !== 0);
-  const tuned = Number(seconds) > 0 ? search(learning, Number(seconds)) : TUNED;
-  await writeFile(NUMBERS, `${JSON.stringify(tuned, null, 2)}\n`);
+  const tuned = { ...TUNED };
+  if (Number(seconds) > 0) {
+    // Not every face is found.
+    const unseen = learning.map((photo) => ({ ...photo, ...withoutPeople(photo) }));
+    tuned.scene = search('scene', unseen, Number(seconds) / 2);
+    tuned.people = search('people', learning.filter(showsPeople), Number(seconds) / 2);
+    await writeFile(NUMBERS, `${JSON.stringify(tuned, null, 2)}\n`);
+  }
+  tell('of people', judging.filter(showsPeople), tuned);
+  tell(
+    'of other things',
+    judging.filter((photo) => !showsPeople(photo)),
+    tuned,
+  );
+}
 
-  const results = judging.map((photo) => judge(photo, tuned));
+const showsPeople = ({ spoilt }: Photo) => spoilt[0].people > 0.5;
+const withoutPeople = ({ spoilt, framed }: Photo) => ({
+  spoilt: spoilt.map((seen) => ({ ...seen, people: 0 })),
+  framed: framed.map((seen) => ({ ...seen, people: 0 })),
+});
+
+function tell(what: string, photos: Photo[], tuned: typeof TUNED) {
+  const results = photos.map((photo) => judge(photo, tuned));
   const mean = (values: number[]) => (values.reduce((a, b) => a + b, 0) / values.length).toFixed(1);
-  console.log(`mean distance to the original, in ${judging.length} photographs that only judge`);
+  console.log(`\nmean distance to the original, in ${photos.length} photographs ${what} that only judge`);
   Object.keys(SPOILT).forEach((name, k) => {
-    const before = mean(judging.map(({ spoilt }) => spoilt[k].before));
+    const before = mean(photos.map(({ spoilt }) => spoilt[k].before));
     console.log(`${name.padEnd(15)} ${before.padStart(5)} -> ${mean(results.map(({ left }) => left[k]))}`);
   });
   const apart = results.map((result) => result.apart).sort((a, b) => a - b);
   const nine = apart[Math.floor(0.9 * apart.length)];
   console.log(
-    `one scene in four frames: nine in ten ${nine.toFixed(1)} apart, none ${apart.at(-1)!.toFixed(1)}`,
+    `one scene in four frames: nine in ten ${nine?.toFixed(1)} apart, none ${apart.at(-1)?.toFixed(1)}`,
   );
 }

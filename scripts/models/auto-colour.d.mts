@@ -7,6 +7,7 @@ export interface PhotoFacts {
   greyish: Cast;
   edges: Cast;
   black: number;
+  high: number;
   white: number;
 }
 
@@ -16,8 +17,10 @@ type Calculation = Record<'add' | 'sub' | 'mul' | 'div' | 'min' | 'max', Chain> 
   log(value: number): number;
 };
 
-export const TUNED: Readonly<Record<string, number>>;
+type Numbers = Readonly<Record<string, number>>;
+
+export const TUNED: Readonly<Record<'scene' | 'people', Numbers>>;
 export const FACTS: readonly (keyof PhotoFacts)[];
-export function decide(calculation: Calculation, facts: PhotoFacts, tuned?: typeof TUNED): number[];
+export function decide(calculation: Calculation, facts: PhotoFacts, tuned: Numbers): number[];
 export function measurer(): Uint8Array;
 export function make(file: 'colourTables' | 'curves' | 'description' | 'predictor'): Uint8Array | string;

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { DominantColorResult } from '#shared/auto-color-types';
 import { applyAutoColor, autoColorFiles, predictAutoColor, runAutoColorOnRgb } from './auto-color';
+import { shareOfPeople } from './auto-color-people';
 import { loadAutoColorLutAssets, predictFusionWeights, resizeToNchw } from './auto-color-lut-engine';
 import {
   keepSkinCalm,
@@ -75,6 +76,57 @@ test('a photo gets colours of its own, the same at every size, and fewer of them
   const colour = await predictAutoColor({ rgb: gradient, width: 96, height: 64 });
   const part = await applyAutoColor(colour, { rgb: gradient.subarray(0, 96 * 3), width: 96, height: 1 });
   expect(part).toEqual(clean.basePixels.subarray(0, 96 * 3));
+});
+
+describe('a photo of people', () => {
+  const face = { left: 0.3, top: 0.2, right: 0.7, bottom: 0.8, score: 0.95 };
+  const [width, height] = [96, 96];
+  const isFace = (x: number, y: number) => x > 28 && x < 68 && y > 18 && y < 78;
+  const correct = async (rgb: Float32Array, people: number) => {
+    const photo = { rgb, width, height };
+    return applyAutoColor(await predictAutoColor(photo, { people }), photo);
+  };
+
+  test('is told by a clear face, and not by a passer-by', () => {
+    const passerBy = { ...face, right: 0.31, bottom: 0.21 };
+    expect([[], [passerBy], [passerBy, face]].map(shareOfPeople)).toEqual([0, 0, 1]);
+  });
+
+  test('loses more of a cast than one of things', async () => {
+    const lit = ([r, g, b]: number[]) => [0.86 * r, g, b * 1.1];
+    const cool = frameOf(width, height, (x, y) =>
+      lit(isFace(x, y) ? [0.76, 0.59, 0.51] : Array(3).fill((0.85 * (x + y)) / (width + height))),
+    );
+    const corner = 3 * (width * height - 1);
+    const cast = (rgb: Float32Array) => rgb[corner + 2] - rgb[corner];
+    const [thing, people] = [await correct(cool, 0), await correct(cool, 1)];
+    expect(cast(people)).toBeLessThan(0.7 * cast(cool));
+    expect(cast(people)).toBeLessThan(cast(thing));
+  });
+
+  test('treats skin of every tone alike: in good light it stays as light as it is', async () => {
+    const tones = [
+      [0.9, 0.76, 0.68],
+      [0.76, 0.59, 0.51],
+      [0.55, 0.39, 0.3],
+      [0.35, 0.24, 0.19],
+      [0.24, 0.16, 0.13],
+    ];
+    for (const skin of tones) {
+      const lit = frameOf(width, height, (x, y) => (isFace(x, y) ? skin : Array(3).fill(x / (width - 1))));
+      const middle = 3 * (48 * width + 48);
+      const luma = (rgb: Float32Array) =>
+        0.299 * rgb[middle] + 0.587 * rgb[middle + 1] + 0.114 * rgb[middle + 2];
+      expect(Math.abs(luma(await correct(lit, 1)) - luma(lit))).toBeLessThan(0.02);
+    }
+  });
+
+  test('stays without colour if it has none', async () => {
+    const grey = frameOf(width, height, (x, y) => Array(3).fill(isFace(x, y) ? 0.6 : (0.8 * x) / width));
+    const corrected = await correct(grey, 1);
+    for (let i = 0; i < corrected.length; i += 3 * 97)
+      for (const channel of [1, 2]) expect(corrected[i + channel]).toBeCloseTo(corrected[i], 3);
+  });
 });
 
 test('noise and a finished camera picture hold it back', () => {

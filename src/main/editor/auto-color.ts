@@ -62,7 +62,8 @@ const DECISION_EDGE = 128;
 /** Looks at the whole photo as it was decoded: never at a crop of it, nor at what an earlier run has made of it. */
 export async function predictAutoColor(
   photo: Samples | RgbFrame,
-  conditions?: AutoColorConditions,
+  /** The model is made ready while they are found out. */
+  told?: AutoColorConditions | Promise<AutoColorConditions>,
   { folder, model }: AutoColorFiles = autoColorFiles(),
 ): Promise<AutoColor> {
   const { width, height } = photo;
@@ -71,7 +72,8 @@ export async function predictAutoColor(
   const assets = await assetsIn(folder);
   const { inputEdge: edge, dim3d: tableSize } = assets.meta;
   const small = await shrinkPicture(samples, width, height, edge, edge);
-  const weights = await predictFusionWeights(model, assets.meta, small, edge, edge);
+  const conditions = await told;
+  const weights = await predictFusionWeights(model, assets.meta, small, edge, edge, conditions?.people);
 
   // Each of these looks at one pixel alone: what they do to the table's colours, the table does to the photo's.
   const plain = plainTable(tableSize);

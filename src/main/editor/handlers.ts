@@ -58,6 +58,7 @@ export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
     'editor:sampleSessionPixelAt': session.sampleSessionPixelAt,
     'editor:samModelsAvailable': session.samModelsAvailable,
     'editor:samDecodePreview': session.samDecodePreview,
+    'editor:prepareAutoColor': session.prepareAutoColor,
     'editor:runAutoColor': session.runAutoColor,
     'editor:clearAutoColor': session.clearAutoColor,
     ...editPresetHandlers(join(folders.data, 'edit-presets')),

@@ -11,6 +11,8 @@ const plainPoint = ({ x, y, label }: SamPoint): SamPoint => ({
 });
 
 export const editorColor = {
+  /** The photographer may be about to ask for it. */
+  prepareAutoColor: request<void>()((previewSessionId?: string) => [previewSessionId]),
   runAutoColor: request<AutoColorAnswer>()((previewSessionId?: string) => [previewSessionId]),
   clearAutoColor: request<void>()(() => []),
   listStyleLutPresets: request<StyleLutPreset[]>()(() => []),
