@@ -53,7 +53,9 @@ export async function renderPreview(params: ProcessParams, request?: RenderReque
   }
   const lensWarning = lensCorrectWarning(session.preview.raw, session.raw.lensCorrect);
   const skyWarning = replacesSky(params) && whyNoSky(session);
-  const told = [...warnings, skyWarning, lensWarning, ...lackedForGood(session, params, lacked)].filter(Boolean);
+  const told = [...warnings, skyWarning, lensWarning, ...lackedForGood(session, params, lacked)].filter(
+    Boolean,
+  );
   return {
     width,
     height,
