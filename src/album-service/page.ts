@@ -10,7 +10,14 @@ export function page(title: string, content: ReturnType<typeof html>) {
         <title>${title}</title>
         <style>
           :root {
-            color-scheme: light;
+            color-scheme: light dark;
+            --ground: light-dark(#ebebeb, #1a1a1a);
+            --surface: light-dark(#fff, #212121);
+            --text: light-dark(#1c1c1c, #e9e9e9);
+            --text-dim: light-dark(#4a4a4a, #b4b4b4);
+            --line: light-dark(rgb(0 0 0 / 24%), rgb(255 255 255 / 19%));
+            --accent: light-dark(#22727b, #7fc1c4);
+            --accent-fill: light-dark(#22727b, #2a7880);
           }
           body {
             display: grid;
@@ -18,8 +25,8 @@ export function page(title: string, content: ReturnType<typeof html>) {
             box-sizing: border-box;
             min-height: 100vh;
             margin: 0;
-            background: #f4f5f7;
-            color: #1c1e21;
+            background: var(--ground);
+            color: var(--text);
             font:
               15px/1.7 system-ui,
               'PingFang SC',
@@ -30,49 +37,64 @@ export function page(title: string, content: ReturnType<typeof html>) {
           main {
             box-sizing: border-box;
             width: min(420px, 100%);
-            padding: 36px;
-            border-radius: 12px;
-            background: #fff;
-            box-shadow: 0 1px 3px #0002;
+            padding: 40px;
+            border-radius: 10px;
+            background: var(--surface);
           }
           h1 {
             margin: 0 0 12px;
             font-size: 20px;
+            font-weight: 600;
+            overflow-wrap: anywhere;
+          }
+          /* Photographs lie on the ground on which they were judged. */
+          body:has(.photos, .photo) {
+            --ground: #141414;
+            --surface: none;
+
+            color-scheme: dark;
+            place-items: start stretch;
           }
           main:has(.photos, .photo) {
-            align-self: start;
-            width: min(1080px, 100%);
+            width: 100%;
+            padding: 24px;
           }
           .photos {
             display: grid;
-            grid-template-columns: repeat(auto-fill, minmax(150px, 1fr));
+            grid-template-columns: repeat(auto-fill, minmax(min(200px, 40%), 1fr));
             gap: 8px;
-            margin-top: 24px;
+            margin-top: 16px;
           }
           .photos a {
             aspect-ratio: 1;
             overflow: hidden;
-            border-radius: 6px;
-            background: #eceef1;
+            border-radius: 3px;
+            background: #2b2b2b;
           }
           .photos img {
             width: 100%;
             height: 100%;
             object-fit: cover;
+            /* Upright ones have their heads near the top. */
+            object-position: 50% 10%;
           }
           .photo img {
             display: block;
             max-width: 100%;
-            max-height: calc(100vh - 190px);
+            max-height: calc(100vh - 140px);
             margin: 0 auto 16px;
           }
           nav {
             display: flex;
             flex-wrap: wrap;
-            gap: 8px 20px;
+            gap: 8px 24px;
+            color: var(--text-dim);
+          }
+          .photo + nav {
+            justify-content: center;
           }
           a {
-            color: #1f6feb;
+            color: var(--accent);
             text-decoration: none;
           }
           a:hover {
@@ -81,8 +103,10 @@ export function page(title: string, content: ReturnType<typeof html>) {
           input {
             height: 40px;
             padding: 0 12px;
-            border: 1px solid #d5d8dd;
-            border-radius: 8px;
+            border: 1px solid var(--line);
+            border-radius: 5px;
+            background: none;
+            color: inherit;
             font: inherit;
           }
           ul {
@@ -91,22 +115,26 @@ export function page(title: string, content: ReturnType<typeof html>) {
           }
           form {
             display: grid;
-            gap: 10px;
+            gap: 12px;
             margin-top: 24px;
           }
           button {
             height: 40px;
-            border: 1px solid #d5d8dd;
-            border-radius: 8px;
-            background: #fff;
+            border: 1px solid var(--line);
+            border-radius: 5px;
+            background: none;
             color: inherit;
             font: inherit;
             cursor: pointer;
           }
           .main {
-            border-color: #1f6feb;
-            background: #1f6feb;
+            border: 0;
+            background: var(--accent-fill);
             color: #fff;
+          }
+          :focus-visible {
+            outline: 2px solid var(--accent);
+            outline-offset: 1px;
           }
         </style>
       </head>
