@@ -46,6 +46,8 @@ export interface LaunchedApp extends StartedApp {
   page: Page;
   /** Answers the page of the next window, which takes the place of one that crashed. */
   nextPage(): Promise<Page>;
+  /** The page as it is loaded again after its own crash, which Playwright would not follow. */
+  samePage(): Promise<Page>;
 }
 
 export async function launchApp(options?: LaunchOptions): Promise<LaunchedApp> {
@@ -57,14 +59,17 @@ export async function launchApp(options?: LaunchOptions): Promise<LaunchedApp> {
       app.process.on('message', function hear(message: MessageToTest) {
         if (message.kind !== 'ready') return;
         app.process.off('message', hear);
-        driven.disconnect();
         resolve();
       });
     });
+    return samePage();
+  }
+  async function samePage() {
+    driven.disconnect();
     driven = await driveWithPlaywright(app.process);
     return driven.page;
   }
-  return { ...app, page: driven.page, nextPage };
+  return { ...app, page: driven.page, nextPage, samePage };
 }
 
 /** Without Playwright, which watches the network and so slows the frames down: to measure them. */
