@@ -97,10 +97,14 @@ export async function startDay(pick: <Item>(items: readonly Item[]) => Item, ran
     app.desktop.openFolder = () => target;
     page.setDefaultTimeout(PATIENCE_MS);
     page.once('crash', async () => {
-      // It is loaded again at once.
-      await pause(1000);
-      follow(await app.samePage());
-      windows++;
+      // It is loaded again at once. Until then, there is none to be found.
+      for (let tries = 0; tries < 20; tries++) {
+        await pause(1000);
+        const again = await app.samePage().catch(() => null);
+        if (!again) continue;
+        follow(again);
+        return windows++;
+      }
     });
   }
   function watchWindow() {

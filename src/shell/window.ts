@@ -85,6 +85,13 @@ export async function openBrowserWindow(
       console.error('[shell] the page lost its connection and is loaded again');
       reloadAtOnce();
     });
+    let hasCrashed = false;
+    page.on('Page.loadEventFired', () => (hasCrashed = false));
+    page.on('Inspector.targetCrashed', () => {
+      // It can't even be loaded again: the browser has lost what starts its processes.
+      if (hasCrashed) browser.kill();
+      hasCrashed = true;
+    });
     answerWishes(page, server, areas, openOutside);
     page.on('Page.loadEventFired', pageLoaded);
     await Promise.all([

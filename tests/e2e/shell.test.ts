@@ -266,6 +266,12 @@ describe('what the page stored', () => {
 
     app = await launchApp({ entry, dataDir });
     await expect.poll(() => stored(app)).toEqual(['二', '二', 'ready 2']);
+    // Without it, the browser can start no page.
+    killChild(app, 'type=zygote');
+    const another = app.nextPage();
+    app.cdp('Page.crash').catch(() => {});
+    app = { ...app, page: await another };
+    await expect.poll(() => stored(app)).toEqual(['二', '二', 'ready 2']);
     await app.quit();
     await removeDataDir(dataDir);
   });
