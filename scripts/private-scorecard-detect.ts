@@ -116,7 +116,7 @@ function nearest(meshes: readonly Float32Array[], box: NormRect): Float32Array {
 }
 
 /** The closer look holds, unless the whole photo shows more faces or a larger one. */
-export function chooseFaces(refined: FaceGeom[], whole: FaceGeom[]) {
+function chooseFaces(refined: FaceGeom[], whole: FaceGeom[]) {
   const widest = (faces: readonly FaceGeom[]) => Math.max(0, ...faces.map(({ width }) => width));
   const isCloser =
     refined.length === whole.length ? widest(refined) >= 0.9 * widest(whole) : refined.length > whole.length;

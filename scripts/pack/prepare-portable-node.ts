@@ -90,7 +90,7 @@ export async function preparePortableNode({
 
 const licencesBeside = (program: string) => join(dirname(dirname(program)), 'LICENSE');
 
-export const isBrowser = (path: string) => basename(path).toLowerCase().includes('chromium');
+const isBrowser = (path: string) => basename(path).toLowerCase().includes('chromium');
 
 /** A program of another system can't be asked; its digest has told its version. */
 function versionOf(binary: string, { platform, arch }: Target): string {

@@ -21,7 +21,7 @@ export function packTargetPlatform(line: string, own = process.platform): Platfo
 }
 
 /** Null: the command line leaves it open. */
-export const pinnedArch = (line: string) => ARCHS.find((arch) => namesArch(line, arch)) ?? null;
+const pinnedArch = (line: string) => ARCHS.find((arch) => namesArch(line, arch)) ?? null;
 
 export const packTargetArch = (line: string, own = process.arch) => pinnedArch(line) ?? (own as Arch);
 

@@ -123,7 +123,7 @@ function measure(before: Landmarks, moved: Landmarks) {
   };
 }
 
-export function readPointGap(b: number, c: number): string {
+function readPointGap(b: number, c: number): string {
   if (c > 1.25 * b) return 'C_much_stronger_than_B → denser FaceSlim-style points drive strength';
   if (b > 1.25 * c)
     return 'B_much_stronger_than_C → Pellux V handles already aggressive; FaceSlim-style is milder/smoother (commercial envelope), not raw power';

@@ -79,7 +79,7 @@ function clueOf(product: Cell, best: Cell) {
   };
 }
 
-export function gridHint(recovered: number): string {
+function gridHint(recovered: number): string {
   if (recovered >= 0.6)
     return 'EVAL_CHAIN_DOMINANT: dense+softOff recovered ≥60% of Phase0 B gap → P1 prioritize grid/soft before kernel swap';
   return recovered >= 0.3

@@ -48,7 +48,7 @@ function deltaOf(rigid: Measured, similarity: Measured) {
   };
 }
 
-export function kernelHint(gain: number): string {
+function kernelHint(gain: number): string {
   if (gain >= 1.25)
     return 'Similarity ≥25% faceRoi vs Rigid under d14-f → recommend enabling as trial default after subjective; Rigid stays rollback';
   return gain >= 1.1

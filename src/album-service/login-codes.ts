@@ -3,7 +3,7 @@ import { Refusal } from './refusal';
 
 export const CODE_LIFETIME_MS = 5 * 60 * 1000;
 /** A little less than the application's own countdown, whose clock may run ahead. */
-export const RESEND_AFTER_MS = 55 * 1000;
+const RESEND_AFTER_MS = 55 * 1000;
 export const MAX_TRIES = 5;
 
 interface SentCode {

@@ -1,11 +1,12 @@
+import { MIB } from '#shared/byte-units';
 import { loadSharp } from './load-sharp';
 import { Refusal } from './refusal';
 import type { RequestWork } from './requests';
 import type { Service } from './service';
 
 const MAX_EDGE = 2048;
-export const MAX_IMAGE_BYTES = 10 * 1024 * 1024;
-const MAX_VIDEO_BYTES = 150 * 1024 * 1024;
+export const MAX_IMAGE_BYTES = 10 * MIB;
+const MAX_VIDEO_BYTES = 150 * MIB;
 
 /** Pictures and videos that an album shows beside its photos. */
 export function mediaWork({ files, albums }: Service) {

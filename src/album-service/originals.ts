@@ -30,7 +30,7 @@ const wholeName = ({ id, file_name, original_key }: Pick<RecordRow, 'id' | 'file
   original_key ? localOriginalName(id, file_name) : file_name;
 
 /** Finds an album's photos by their whole names. */
-export function recordFinder(database: ServiceDatabase) {
+function recordFinder(database: ServiceDatabase) {
   const withOriginal = database.prepare<[number, number], RecordRow>(
     'SELECT * FROM records WHERE album_id = ? AND id = ? AND original_key IS NOT NULL',
   );

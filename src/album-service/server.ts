@@ -6,6 +6,7 @@ import { serve, type HttpBindings } from '@hono/node-server';
 import { Hono } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
 import type { Envelope } from '#shared/album-service-wire';
+import { MIB } from '#shared/byte-units';
 import { accountWork } from './accounts';
 import { createAlbumAccess } from './album-access';
 import { albumLooksWork } from './album-looks';
@@ -65,7 +66,7 @@ export async function startAlbumService(options: ServiceOptions): Promise<Runnin
     if (instead) return c.body(instead.body, instead.status as 200, { 'content-type': instead.type });
     return next();
   });
-  const limitBody = bodyLimit({ maxSize: 1024 * 1024 });
+  const limitBody = bodyLimit({ maxSize: MIB });
   app.use((c, next) => (uploadPaths.has(c.req.path) ? next() : limitBody(c, next)));
   app.notFound((c) => c.json({ code: 404, msg: '请求的内容不存在' } satisfies Envelope));
   app.onError((error, c) => {

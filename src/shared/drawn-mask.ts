@@ -1,9 +1,9 @@
 import { clamp } from './clamp';
 import type { BrushMask, LinearMask, ManualMask, RadialMask } from './local-adjustment';
+import { smoothstep } from './ramps';
 import type { Point, Rect, Size } from './rect';
-import { smoothstep } from './skin-color-voter';
 
-// The page draws what the hand draws; the image engine's `drawn_mask` makes the same of it for the photo.
+// The page draws what the hand draws; the image engine's `drawStrokes` makes the same of it for the photo.
 
 /** A mask over the whole photo: 0 outside, 255 inside, row by row. */
 export interface MaskBytes extends Size {

@@ -1,10 +1,12 @@
+import { jpegLuma } from './luma';
+
 // All of these compare two pictures of the same size, with three bytes a pixel.
 
 export function meanAbsRgb(reference: Uint8Array, test: Uint8Array): number {
   return reference.reduce((sum, value, i) => sum + Math.abs(value - test[i]), 0) / reference.length;
 }
 
-const luma = (rgb: Uint8Array, at: number) => 0.299 * rgb[at] + 0.587 * rgb[at + 1] + 0.114 * rgb[at + 2];
+const luma = (rgb: Uint8Array, at: number) => jpegLuma(rgb[at], rgb[at + 1], rgb[at + 2]);
 const blueChroma = (rgb: Uint8Array, at: number) =>
   -0.168736 * rgb[at] - 0.331264 * rgb[at + 1] + 0.5 * rgb[at + 2];
 const redChroma = (rgb: Uint8Array, at: number) =>

@@ -1,3 +1,5 @@
+import { luma } from './luma';
+
 /** A larger decode that changes the brightness by more is worth a line in the log. */
 export const LUMA_JUMP_LOG_THRESHOLD = 0.12;
 
@@ -11,7 +13,7 @@ export function meanRec709Luma(pixels: Uint8Array | Uint8ClampedArray): number {
     green += pixels[at + 1];
     blue += pixels[at + 2];
   }
-  return (0.2126 * red + 0.7152 * green + 0.0722 * blue) / ((end / 4) * 255);
+  return luma(red, green, blue) / ((end / 4) * 255);
 }
 
 export const lumaJumpRatio = (before: number, after: number): number =>

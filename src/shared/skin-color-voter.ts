@@ -1,13 +1,11 @@
 import { clamp } from './clamp';
+import { jpegLuma } from './luma';
 import type { SkinAlphaGridLike } from './matte-types';
+import { smoothstep } from './ramps';
+
+export { smoothstep };
 
 // Where a picture has the colour of skin. Three rules vote, since each alone takes wood or sand for skin.
-
-export function smoothstep(edge0: number, edge1: number, x: number): number {
-  if (edge1 <= edge0) return x < edge0 ? 0 : 1;
-  const t = clamp((x - edge0) / (edge1 - edge0), 0, 1);
-  return t * t * (3 - 2 * t);
-}
 
 /** 1 from `lo` to `hi`, falling to 0 within `edge` beside them. */
 export const softBox = (v: number, lo: number, hi: number, edge: number): number =>
@@ -15,7 +13,7 @@ export const softBox = (v: number, lo: number, hi: number, edge: number): number
 
 /** 0..1 for a colour of 0..255. A single vote is not enough. */
 export function skinColorConf(r: number, g: number, b: number): number {
-  const luma = 0.299 * r + 0.587 * g + 0.114 * b;
+  const luma = jpegLuma(r, g, b);
   const cb = 128 - 0.169 * r - 0.331 * g + 0.5 * b;
   const cr = 128 + 0.5 * r - 0.419 * g - 0.081 * b;
   const byChroma = smoothstep(72, 92, luma) * softBox(cb, 80, 125, 8) * softBox(cr, 135, 172, 8);

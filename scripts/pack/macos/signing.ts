@@ -20,7 +20,7 @@ export function macBuilderIdentity(): string | null | undefined {
  * What is signed, and in which order: everything that holds code, from the inside out. Apple's notary refuses a
  * bundle in which one program lacks the signature of the others.
  */
-export function itemsToSign(appPath: string): string[] {
+function itemsToSign(appPath: string): string[] {
   const resources = join(appPath, 'Contents/Resources');
   const code = existsSync(resources)
     ? readdirSync(resources, { recursive: true, withFileTypes: true })

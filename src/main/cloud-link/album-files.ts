@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import type { BridgeRegistry } from '#shared/bridge/registry';
+import { MIB } from '#shared/byte-units';
 import type { FilePickAnswer } from '#shared/cloud-album-types';
 import { extensionOf } from '#shared/photo-files';
 import type { DesktopShell, FileFilter } from '#shell/port';
@@ -9,8 +10,6 @@ import type { HeldSession } from '../auth/held-session';
 import type { AlbumService, TransferOptions, UploadName, UploadRequest } from '../net/album-service';
 import { transferFailureText } from './failure-text';
 import { withMediaAddresses } from './media-address';
-
-const MB = 1024 * 1024;
 
 interface FileKind extends FileFilter {
   maxBytes: number;
@@ -21,7 +20,7 @@ interface FileKind extends FileFilter {
 const IMAGE: FileKind = {
   name: 'JPG / PNG 图片',
   extensions: ['jpg', 'jpeg', 'png'],
-  maxBytes: 10 * MB,
+  maxBytes: 10 * MIB,
   wrongKind: '请选择 JPG 或 PNG 图片',
   tooLarge: '图片不能超过 10 MB',
 };
@@ -29,7 +28,7 @@ const STICKER: FileKind = { ...IMAGE, name: 'PNG 图片', extensions: ['png'], w
 const VIDEO: FileKind = {
   name: 'MP4 / MOV 视频',
   extensions: ['mp4', 'mov'],
-  maxBytes: 150 * MB,
+  maxBytes: 150 * MIB,
   wrongKind: '请选择 MP4 或 MOV 视频',
   tooLarge: '视频不能超过 150 MB',
 };

@@ -4,7 +4,7 @@ import { cleanName } from '#shared/album-photo-names';
 import type { BindAlbumRequest } from '#shared/cloud-link-types';
 
 /** Each album keeps a folder of its own, also beside another album of the same name. */
-export function defaultAlbumFolder(pictures: string, albumName: string, albumId?: number): string {
+function defaultAlbumFolder(pictures: string, albumName: string, albumId?: number): string {
   const name = folderName(albumName);
   // A text could lead out of the folder.
   const hasId = albumId && Number.isSafeInteger(albumId);

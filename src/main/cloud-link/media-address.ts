@@ -1,7 +1,7 @@
 import { isRecord } from '#shared/is-record';
 
 /** Before the storage keys that the service hands out. The page loads what lies below it through this process. */
-export const ALBUM_MEDIA_ADDRESS = 'pellux-album://media/';
+const ALBUM_MEDIA_ADDRESS = 'pellux-album://media/';
 
 /** Addresses elsewhere stay as they are, and so does an empty text. */
 export const mediaAddress = (key: string) =>

@@ -40,7 +40,7 @@ export interface OriginalsTarget {
 /** Null: the session has ended. Otherwise the answer that ended the pass, ok when nothing is left. */
 export type PassEnd = ServiceAnswer | null;
 
-export const downloadId = (recordId: number) => `download-${recordId}`;
+const downloadId = (recordId: number) => `download-${recordId}`;
 
 /** Brings the album's originals that wait for this machine into its folder. */
 export function createOriginals({ service, session, push, transfers }: OriginalsOptions) {

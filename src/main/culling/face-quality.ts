@@ -9,6 +9,7 @@ import type {
 } from '#shared/culling-types';
 import type { NormRect } from '#shared/face-geom';
 import type { FaceBox } from '#shared/face-box';
+import { jpegLuma } from '#shared/luma';
 import type { Point } from '#shared/rect';
 import { detectYunetFaceBoxes } from '../editor/yunet-face-detector';
 import { openAnalysisPhoto, type AnalysisPhoto } from './analysis-photo';
@@ -138,7 +139,7 @@ function stepsDown(rgb: Float32Array, width: number, height: number, region: Nor
     for (let y = fromY; y < toY; y++) {
       for (let x = fromX; x < toX; x++) {
         const at = 3 * (y * width + x);
-        light += 0.299 * rgb[at] + 0.587 * rgb[at + 1] + 0.114 * rgb[at + 2];
+        light += jpegLuma(rgb[at], rgb[at + 1], rgb[at + 2]);
       }
     }
     return light / ((toX - fromX) * (toY - fromY));

@@ -1,12 +1,10 @@
 import type { AutoColorConditions } from '#shared/auto-color-types';
-import { clamp } from '#shared/clamp';
 import type { RawSourceMeta } from '#shared/decode-types';
 import type { FaceBox } from '#shared/face-box';
+import { ramp } from '#shared/ramps';
 import { autoColorConditions } from './auto-color-raw';
 import type { Samples } from './decode/photo-codec';
 import type { PhotoFindings } from './findings/photo-findings';
-
-const ramp = (from: number, to: number, value: number) => clamp((value - from) / (to - from), 0, 1);
 
 /**
  * How surely a photo is one of people, 0..1: by its clearest face that is no passer-by's. That somebody is there is all

@@ -1,6 +1,8 @@
 import type { AutoColorConditions, DominantColorResult } from '#shared/auto-color-types';
 import { clamp } from '#shared/clamp';
 import type { RawSourceMeta } from '#shared/decode-types';
+import { jpegLuma } from '#shared/luma';
+import { ramp } from '#shared/ramps';
 
 /** How far AI colour may go with a noisy photo, or with one that the camera has already finished. */
 
@@ -41,8 +43,6 @@ export const scaleDominantColorDecision = (
 export function mixLutBasePixels(source: Float32Array, lut: Float32Array, alpha: number): Float32Array {
   return alpha === 1 ? lut : source.map((value, i) => value + (lut[i] - value) * alpha);
 }
-
-const ramp = (from: number, to: number, value: number) => clamp((value - from) / (to - from), 0, 1);
 
 /**
  * Bright greys, such as walls and white dresses, must not take on a colour. Only what the table has added to them is
@@ -94,6 +94,6 @@ function skinShare(r: number, g: number, b: number): number {
 }
 
 function chromaOf(rgb: Float32Array, at: number) {
-  const luma = 0.299 * rgb[at] + 0.587 * rgb[at + 1] + 0.114 * rgb[at + 2];
+  const luma = jpegLuma(rgb[at], rgb[at + 1], rgb[at + 2]);
   return { luma, chroma: Math.hypot(rgb[at + 2] - luma, rgb[at] - luma) };
 }

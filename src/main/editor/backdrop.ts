@@ -1,7 +1,8 @@
+import { luma } from '#shared/luma';
 import type { Backdrop, MatteBorder, MattePlane } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { planeValueAt } from '#shared/plane-value';
-import { smoothstep } from '#shared/skin-color-voter';
+import { smoothstep } from '#shared/ramps';
 
 export const BACKDROP_LONG_EDGE = 384;
 
@@ -76,9 +77,8 @@ export function measureBorder({ rgb, width, height }: RgbFrame, matte: MattePlan
 const TOE = 0.005;
 
 const lightOf = (rgb: Float32Array) =>
-  Float32Array.from(
-    { length: rgb.length / 3 },
-    (_, at) => 0.2126 * rgb[3 * at] + 0.7152 * rgb[3 * at + 1] + 0.0722 * rgb[3 * at + 2],
+  Float32Array.from({ length: rgb.length / 3 }, (_, at) =>
+    luma(rgb[3 * at], rgb[3 * at + 1], rgb[3 * at + 2]),
   );
 
 function weightedMean(values: Float32Array, weights: Float32Array): number {

@@ -8,8 +8,8 @@ import {
   isBodySlimIdentity,
   type BodySlimProcessParams,
 } from '#shared/process-params';
+import { smoothstep } from '#shared/ramps';
 import type { Point, Rect, Size } from '#shared/rect';
-import { smoothstep } from '#shared/skin-color-voter';
 
 /** Bends a whole photo at once. */
 export function applyBodySlim(

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
-import { clamp } from '#shared/clamp';
+import { luma } from '#shared/luma';
 import { HSL_BAND_COUNT, type ProcessParams } from '#shared/process-params';
+import { smoothstep } from '#shared/ramps';
 
 /** Moves of single hue bands mottle bright near-greys, such as white walls and screens: those go without them. */
 
@@ -25,9 +26,7 @@ export const zeroBandPopParams = <P extends Partial<ProcessParams>>(params: P): 
 
 /** How much of the clean picture a pixel takes. */
 function avoidance(reference: Float32Array, at: number): number {
-  const luma = 0.2126 * reference[at] + 0.7152 * reference[at + 1] + 0.0722 * reference[at + 2];
-  const place = clamp((luma - DARK) / (BRIGHT - DARK), 0, 1);
-  return place * place * (3 - 2 * place);
+  return smoothstep(DARK, BRIGHT, luma(reference[at], reference[at + 1], reference[at + 2]));
 }
 
 /** The reference is the picture before any tone has changed: the exposure must not move what is avoided. */

@@ -1,12 +1,10 @@
-import { FACE_OVAL, faceLandmarkCount, faceLandmarkX, faceLandmarkY, type FaceGeom } from '#shared/face-geom';
+import { FACE_OVAL, faceLandmarkCount, type FaceGeom } from '#shared/face-geom';
 import type { MattePlane } from '#shared/matte-types';
 import { planeValueAt } from '#shared/plane-value';
+import { smoothstep } from '#shared/ramps';
 import type { Point } from '#shared/rect';
-import { smoothstep } from '#shared/skin-color-voter';
+import { LIPS, meshPoints } from './findings/face-features';
 
-const OUTER_LIPS = [
-  61, 146, 91, 181, 84, 17, 314, 405, 321, 375, 291, 409, 270, 269, 267, 0, 37, 39, 40, 185,
-];
 /** Each one's centre, then four points on its rim. */
 const IRISES = [
   [468, 469, 470, 471, 472],
@@ -15,20 +13,16 @@ const IRISES = [
 
 type Faces = readonly FaceGeom[];
 
-/** In pixels of the mask. */
-const pointsOf = (face: FaceGeom, indices: readonly number[], width: number, height: number): Point[] =>
-  indices.map((index) => ({ x: faceLandmarkX(face, index) * width, y: faceLandmarkY(face, index) * height }));
-
 export function buildFaceOvalMask(faces: Faces, width: number, height: number): Float32Array {
   const mask = new Float32Array(width * height);
-  for (const face of faces) fillPolygon(mask, width, height, pointsOf(face, FACE_OVAL, width, height));
+  for (const face of faces) fillPolygon(mask, width, height, meshPoints(face, { width, height }, FACE_OVAL));
   return mask;
 }
 
 export function buildLipsMask(faces: Faces, width: number, height: number): Float32Array | null {
   if (faces.length === 0) return null;
   const mask = new Float32Array(width * height);
-  for (const face of faces) fillPolygon(mask, width, height, pointsOf(face, OUTER_LIPS, width, height));
+  for (const face of faces) fillPolygon(mask, width, height, meshPoints(face, { width, height }, LIPS));
   return mask;
 }
 
@@ -38,7 +32,7 @@ export function buildIrisMask(faces: Faces, width: number, height: number): Floa
   const mask = new Float32Array(width * height);
   for (const face of withIrises) {
     for (const iris of IRISES) {
-      const [centre, ...rim] = pointsOf(face, iris, width, height);
+      const [centre, ...rim] = meshPoints(face, { width, height }, iris);
       const radius = rim.reduce((sum, { x, y }) => sum + Math.hypot(x - centre.x, y - centre.y), 0) / 4;
       fillPolygon(mask, width, height, circle(centre, radius));
     }
@@ -60,7 +54,7 @@ const FOREHEAD = { full: 1.3, end: 1.7 };
 /** The landmarks end below the hair, and a high forehead goes on: the mask must not stop on bare skin. */
 function addForeheads(mask: Float32Array, faces: Faces, width: number, height: number) {
   for (const face of faces) {
-    const [left, right, top] = pointsOf(face, [234, 454, 10], width, height);
+    const [left, right, top] = meshPoints(face, { width, height }, [234, 454, 10]);
     const middle = { x: (left.x + right.x) / 2, y: (left.y + right.y) / 2 };
     const across = { x: right.x - middle.x, y: right.y - middle.y };
     const up = { x: top.x - middle.x, y: top.y - middle.y };

@@ -9,6 +9,7 @@ import type {
   RadialMask,
 } from '#shared/local-adjustment';
 import type { SessionPixelSample } from '#shared/local-mask-types';
+import { luma } from '#shared/luma';
 import type { MattePlane } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import type { Size } from '#shared/rect';
@@ -87,7 +88,7 @@ export function sampleImageAtNorm(
     hue: hueOf(r, g, b, val, spread),
     sat: val > 0 ? spread / val : 0,
     val,
-    luma: 0.2126 * r + 0.7152 * g + 0.0722 * b,
+    luma: luma(r, g, b),
   };
 }
 

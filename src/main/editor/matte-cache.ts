@@ -1,4 +1,5 @@
 import type { BodyPoseGeom } from '#shared/body-pose';
+import { MIB } from '#shared/byte-units';
 import type { FaceGeom } from '#shared/face-geom';
 import type { FindingKinds, FindingName, Findings } from '#shared/findings';
 import type { ClothingMatte, MatteCacheKeyInput, MattePlane, SkinAlphaGridLike } from '#shared/matte-types';
@@ -12,7 +13,6 @@ export interface PortraitArtifacts {
   bodyPose: BodyPoseGeom | null;
 }
 
-const MIB = 1024 * 1024;
 const DEFAULT_BUDGET_BYTES = 96 * MIB;
 /** The matte of a whole export would push out those of all previews. */
 const MAX_ENTRY_BYTES = 24 * MIB;

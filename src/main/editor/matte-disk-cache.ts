@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { mkdir, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { deserialize, serialize } from 'node:v8';
+import { GIB } from '#shared/byte-units';
 import { errorMessage } from '#shared/error-message';
 import type { ClothingMatte, MattePlane } from '#shared/matte-types';
 import { trimFolder } from '../library/trim-folder';
@@ -14,7 +15,7 @@ export { dequantizeU8ToUnitInterval, quantizeUnitIntervalToU8 };
 export const MATTE_DISK_PREPROCESS_VERSION = 'u8-3';
 
 /** What models found in some thousand photos. */
-const MAX_BYTES = 2 * 2 ** 30;
+const MAX_BYTES = 2 * GIB;
 const TRIM_EVERY = 100;
 
 let folder: string | null = null;

@@ -11,7 +11,7 @@ export * from './session/memory';
 export * from './session/open-preview';
 export * from './session/portrait';
 export * from './session/render-preview';
-export { getPreviewSessionId, sessionOfPhoto } from './session/state';
+export { getPreviewSessionId } from './session/state';
 
 /** A new record each time. */
 export const getDefaultParams = (): ProcessParams => defaultProcessParams();

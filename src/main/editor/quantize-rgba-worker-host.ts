@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { Worker } from 'node:worker_threads';
 import { newFrame, quantizeRgba } from '#pellux-native';
+import { MIB } from '#shared/byte-units';
 import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
 import { builtProgram } from '../built-program';
 import type { QuantizeRgbaWorkerRequest, QuantizeRgbaWorkerResponse } from './quantize-rgba-worker-protocol';
@@ -24,7 +25,7 @@ let ranOffMain = false;
 const outstanding = new Map<number, Outstanding>();
 /** The last preview that came back: the next frame of its size needs no fresh memory. */
 let spare: ArrayBuffer | null = null;
-const MAX_SPARE_BYTES = 64 * 1024 * 1024;
+const MAX_SPARE_BYTES = 64 * MIB;
 
 export const lastRgbaQuantizeRanOffMain = () => ranOffMain;
 

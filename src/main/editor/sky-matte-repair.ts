@@ -1,4 +1,5 @@
 import { clamp } from '#shared/clamp';
+import { luma } from '#shared/luma';
 import type { MattePlane } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { planeValueAt } from '#shared/plane-value';
@@ -110,9 +111,7 @@ const MOST_MOVED = 0.18;
 function followEdges({ rgb, width, height }: RgbFrame, sky: Float32Array): Float32Array {
   const everywhere = new Float32Array(sky.length).fill(1);
   const deviation = Math.max(1.5, EDGE * Math.max(width, height));
-  const light = sky.map(
-    (_, at) => 0.2126 * rgb[3 * at] + 0.7152 * rgb[3 * at + 1] + 0.0722 * rgb[3 * at + 2],
-  );
+  const light = sky.map((_, at) => luma(rgb[3 * at], rgb[3 * at + 1], rgb[3 * at + 2]));
   const mean = (of: (at: number) => number) =>
     boxBlurMasked(sky.map((_, at) => of(at)), everywhere, width, height, deviation); // prettier-ignore
   const [meanLight, meanSky] = [mean((at) => light[at]), mean((at) => sky[at])];

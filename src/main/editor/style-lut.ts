@@ -1,4 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
+import { MIB } from '#shared/byte-units';
 import { clamp } from '#shared/clamp';
 import { linearFromSrgb, srgbFromLinear } from '#shared/srgb';
 
@@ -20,7 +21,7 @@ export interface LoadedStyleLut {
 
 const MAX_SIZE = 64;
 /** Several times what the largest table takes. */
-const MAX_BYTES = 64 * 1024 * 1024;
+const MAX_BYTES = 64 * MIB;
 
 /** What a file may hold beside its colours; other words of this form say nothing that matters here. */
 const KEYWORD = /^[A-Z][A-Z0-9_]*$/;

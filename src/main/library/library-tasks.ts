@@ -16,4 +16,3 @@ export const libraryTasks = {
   renderThumbnail: async (path: string, longEdge: number, quality: number) =>
     (await import('./render-thumbnail')).renderThumbnail(path, longEdge, quality),
 };
-export type LibraryTasks = typeof libraryTasks;

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import sharp from 'sharp';
+import { GIB } from '#shared/byte-units';
 import { runScan, runThumbnail } from './library-processes';
 import { runInThumbQueue } from './thumb-queue';
 
@@ -14,7 +15,7 @@ export const THUMB_JPEG_QUALITY = 82;
 export const THUMB_CACHE_VERSION = 1;
 
 /** Room for tens of thousands of thumbnails. */
-const CACHE_MAX_BYTES = 4 * 1024 ** 3;
+const CACHE_MAX_BYTES = 4 * GIB;
 /** To look through the whole cache takes a while: once in a run, and then after so many new thumbnails. */
 const TRIM_EVERY = 5000;
 const DAY_MS = 24 * 60 * 60 * 1000;

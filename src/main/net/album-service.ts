@@ -20,6 +20,7 @@ import {
   type Envelope,
 } from '#shared/album-service-wire';
 import type { AuthResult } from '#shared/auth-types';
+import { MIB } from '#shared/byte-units';
 import { multipartFrame } from './multipart-upload';
 import { BLOCK_BYTES, saveAnswer } from './save-answer';
 import { createServiceConnection, type ServiceIdentity } from './service-connection';
@@ -29,7 +30,7 @@ const TIMEOUT_MS = 10_000;
 /** A transfer may take hours, but not stand still. */
 const STANDSTILL_MS = 60_000;
 /** Far above any answer; one without an end would fill the memory. */
-const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
+const MAX_ANSWER_BYTES = 16 * MIB;
 
 export interface ServiceAnswer<Data = unknown> extends AuthResult<Data> {
   /** The album that was asked for is gone, or no longer open to the user. */

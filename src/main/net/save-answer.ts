@@ -1,8 +1,9 @@
 import type { IncomingMessage } from 'node:http';
 import { open } from 'node:fs/promises';
+import { MIB } from '#shared/byte-units';
 
 /** Half the work of many small ones. */
-export const BLOCK_BYTES = 1024 * 1024;
+export const BLOCK_BYTES = MIB;
 
 /** Writes the answer behind the first bytes of the file, which are there already. Answers the file's size. */
 export async function saveAnswer(

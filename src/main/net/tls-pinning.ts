@@ -30,7 +30,7 @@ function pinOf({ publicKey }: X509Certificate): string {
  * The certificates that really vouch for the leaf, each by its signature. A server may present others
  * beside them, and a pinned one is public: anybody could add it.
  */
-export function vouchingChain(leaf: X509Certificate | undefined): X509Certificate[] {
+function vouchingChain(leaf: X509Certificate | undefined): X509Certificate[] {
   const chain: X509Certificate[] = [];
   for (let certificate = leaf; certificate;) {
     chain.push(certificate);

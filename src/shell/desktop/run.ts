@@ -1,4 +1,5 @@
 import { execFile, type ChildProcess } from 'node:child_process';
+import { MIB } from '#shared/byte-units';
 
 interface Ended {
   status: number;
@@ -17,7 +18,7 @@ export function run(
     const child = execFile(
       program,
       args,
-      { env: { ...process.env, ...env }, maxBuffer: 64 * 1024 * 1024, windowsHide: true },
+      { env: { ...process.env, ...env }, maxBuffer: 64 * MIB, windowsHide: true },
       (error, output, complaint) => {
         if (!error || typeof error.code === 'number') {
           resolve({ status: Number(error?.code ?? 0), output, complaint });

@@ -1,21 +1,33 @@
 import { randomUUID } from 'node:crypto';
-import { closeSync, ftruncateSync, openSync, read, statfsSync, unlinkSync, write } from 'node:fs';
+import {
+  accessSync,
+  closeSync,
+  constants,
+  ftruncateSync,
+  openSync,
+  read,
+  statfsSync,
+  unlinkSync,
+  write,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { newFrame } from '#pellux-native';
+import { GIB } from '#shared/byte-units';
 import type { Samples } from './photo-codec';
 
 const readBytes = promisify(read);
 const writeBytes = promisify(write);
 
-const MAX_TRANSFER = 2 ** 30;
+const MAX_TRANSFER = GIB;
 /** For a few of the largest photos. */
 const ROOMY = 2 ** 31;
 
 function roomyFolder(): string {
   try {
-    // In memory, but in some containers hardly larger than a preview.
+    // In memory, but in some containers hardly larger than a preview, or not for every user.
+    accessSync('/dev/shm', constants.W_OK);
     const { bavail, bsize } = statfsSync('/dev/shm');
     if (bavail * bsize > ROOMY) return '/dev/shm';
   } catch {

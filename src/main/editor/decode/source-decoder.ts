@@ -1,3 +1,4 @@
+import { MIB } from '#shared/byte-units';
 import type { DecodedPreview } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
 import { errorCode, errorOf, type Failure } from '#shared/error-message';
@@ -42,7 +43,7 @@ class DecoderEnded extends Error {}
 /** While one photo waits to be read, the next is decoded. */
 const PLACES = 2;
 /** Beside a larger one, there is no room for another. */
-const LARGE_BYTES = 384 * 2 ** 20;
+const LARGE_BYTES = 384 * MIB;
 
 interface Turn {
   place: number;

@@ -3,12 +3,13 @@ import { readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import sharp from 'sharp';
 import type { RequestHandlers } from '#shared/bridge/channels';
+import { MIB } from '#shared/byte-units';
 import { croppedPixelRect } from '#shared/displayed-frame';
 import { WATERMARK_TOO_LARGE_MESSAGE } from '#shared/export-watermark';
 import type { DesktopShell } from '#shell/port';
 import { replaceFile } from '#shell/replace-file';
 
-const MAX_BYTES = 10 * 1024 * 1024;
+const MAX_BYTES = 10 * MIB;
 
 class LogoTooLarge extends Error {}
 

@@ -1,8 +1,8 @@
 import { clamp } from '#shared/clamp';
 import type { FaceBox } from '#shared/face-box';
 import { faceLandmarkBounds, faceLandmarkX, faceLandmarkY, type FaceGeom } from '#shared/face-geom';
+import { smoothstep } from '#shared/ramps';
 import type { Point, Size } from '#shared/rect';
-import { smoothstep } from '#shared/skin-color-voter';
 
 /** What skin tools leave alone: all within an outline or close to a line. Places are in the mask's cells. */
 export interface Feature {
@@ -18,7 +18,9 @@ const EYES = [
   [33, 246, 161, 160, 159, 158, 157, 173, 133, 155, 154, 153, 145, 144, 163, 7],
   [263, 466, 388, 387, 386, 385, 384, 398, 362, 382, 381, 380, 374, 373, 390, 249],
 ];
-const LIPS = [61, 185, 40, 39, 37, 0, 267, 269, 270, 409, 291, 375, 321, 405, 314, 17, 84, 181, 91, 146];
+export const LIPS = [
+  61, 185, 40, 39, 37, 0, 267, 269, 270, 409, 291, 375, 321, 405, 314, 17, 84, 181, 91, 146,
+];
 
 export const meshPoints = (face: FaceGeom, { width, height }: Size, indices: readonly number[]): Point[] =>
   indices.map((index) => ({

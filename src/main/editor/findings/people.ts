@@ -4,7 +4,7 @@ import { turnBoxBack, turnToUpright } from '#shared/face-box';
 import type { Findings } from '#shared/findings';
 import type { MattePlane, PersonParts } from '#shared/matte-types';
 import { planeValueAt } from '#shared/plane-value';
-import { smoothstep } from '#shared/skin-color-voter';
+import { smoothstep } from '#shared/ramps';
 import { runModelTask } from '../../ai/model-process';
 import { foldPatches, maskOfScope } from '../clothing-beautify';
 import { computeClothingMatteFallback, divideGarments } from '../clothing-matting-engine';

@@ -1,8 +1,10 @@
 import { FACE_OVAL, faceLandmarkX, faceLandmarkY, type FaceGeom } from '#shared/face-geom';
+import { jpegLuma } from '#shared/luma';
 import type { MattePlane, PersonParts, SkinAlphaGridLike } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { planeValueAt } from '#shared/plane-value';
-import { cleanupSkinAlpha, skinColorConf, smoothstep } from '#shared/skin-color-voter';
+import { smoothstep } from '#shared/ramps';
+import { cleanupSkinAlpha, skinColorConf } from '#shared/skin-color-voter';
 
 /** Fine enough for a face in a group of twenty. */
 export const SKIN_LONG_EDGE = 512;
@@ -35,8 +37,7 @@ export async function buildSkinAlphaFromPerson(
 /** All within its outline, but beard, fringe and glasses, which are much darker than the rest. */
 function addFace(skin: Float32Array, rgb: Float32Array, width: number, height: number, face: FaceGeom) {
   const cells = cellsWithin(face, width, height);
-  const luma = (cell: number) =>
-    0.299 * rgb[3 * cell] + 0.587 * rgb[3 * cell + 1] + 0.114 * rgb[3 * cell + 2];
+  const luma = (cell: number) => jpegLuma(rgb[3 * cell], rgb[3 * cell + 1], rgb[3 * cell + 2]);
   const usual = cells.map(luma).sort((a, b) => a - b)[cells.length >> 1];
   for (const cell of cells) {
     skin[cell] = Math.max(skin[cell], smoothstep(0.5 * usual, 0.7 * usual, luma(cell)));

@@ -4,6 +4,7 @@ import {
   type FaceReshapeKey,
   type FaceReshapeProcessParams,
 } from '#shared/process-params';
+import { smoothstep } from '#shared/ramps';
 
 /** All lengths of the engine are told in shares of the face's width, which counts as this many. */
 export const FACE_UNITS = 100;
@@ -65,18 +66,12 @@ export function targetDisplacementPx(
   return faceWidth * operatorGain[operator] * response(Math.abs(intent)) * Math.sign(intent);
 }
 
-/** From 0 at `low` to 1 at `high`, without a kink at either. */
-export function smoothStep(low: number, high: number, value: number): number {
-  const t = clamp((value - low) / (high - low), 0, 1);
-  return t * t * (3 - 2 * t);
-}
-
 /** Room for the guards near the sliders' ends. */
 export const liquifyFullStrengthScale = (first: number, second: number, third = 0): number =>
   1 - 0.6 * clamp(Math.max(first, second, third) - 0.8, 0, 0.2);
 
 /** How much of the face's slimming pulls toward the chin: a light one only takes the cheeks in. */
-export const slimFaceApexBlend = (slimFace: number): number => 0.28 * smoothStep(0.15, 0.45, slimFace);
+export const slimFaceApexBlend = (slimFace: number): number => 0.28 * smoothstep(0.15, 0.45, slimFace);
 
 /** At hint strengths a turned head's far cheek moves even less. */
 export const lowStrengthFarSideExtra = (strength: number, weight: number): number =>

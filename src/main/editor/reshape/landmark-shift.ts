@@ -4,7 +4,8 @@ import {
   type FaceReshapeKey,
   type FaceReshapeProcessParams,
 } from '#shared/process-params';
-import { DEFAULT_RESHAPE_CALIBRATION, smoothStep, type ReshapeCalibration } from './calibration';
+import { smoothstep } from '#shared/ramps';
+import { DEFAULT_RESHAPE_CALIBRATION, type ReshapeCalibration } from './calibration';
 import { EYES, LIPS, MOUTH, NOSE_BASE, NOSE_RIDGE, NOSE_WINGS } from './operator-roles';
 import { faceCheekMidX, OPERATORS, type Mesh } from './operators';
 
@@ -92,7 +93,7 @@ export function pinCrownHairlineDisplacements(
   const top = Math.min(...heights);
   const extent = Math.max(...heights) - top || 1;
   for (const i of ring) {
-    dy[i] *= smoothStep(0.22, 0.45, (ly[i] - top) / extent);
+    dy[i] *= smoothstep(0.22, 0.45, (ly[i] - top) / extent);
     if (midlinePins.includes(i)) dx[i] = dy[i] = 0;
   }
 }

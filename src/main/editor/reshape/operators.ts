@@ -1,11 +1,11 @@
 import { clamp } from '#shared/clamp';
 import { FACE_OVAL } from '#shared/face-geom';
 import type { FaceReshapeKey } from '#shared/process-params';
+import { smoothstep } from '#shared/ramps';
 import {
   liquifyFullStrengthScale,
   lowStrengthFarSideExtra,
   slimFaceApexBlend,
-  smoothStep,
   targetDisplacementPx,
   type ReshapeCalibration,
 } from './calibration';
@@ -130,7 +130,7 @@ const slimJaw: Operator = (mesh, value) => {
   const corners = new Set<number>(ROLE_JAW_CORNER);
   for (const i of new Set([...FACE_OVAL, ...ROLE_CHEEK_MID, ...INNER_CHEEKS])) {
     const t = heightOf(mesh, i);
-    const atJaw = smoothStep(0.36, 0.68, t) * (1 - 0.5 * smoothStep(0.8, 1.02, t));
+    const atJaw = smoothstep(0.36, 0.68, t) * (1 - 0.5 * smoothstep(0.8, 1.02, t));
     const share = corners.has(i)
       ? Math.max(atJaw, 0.35)
       : FACE_OVAL.includes(i as 10)

@@ -1,5 +1,5 @@
+import { smoothstep } from '#shared/ramps';
 import type { Point } from '#shared/rect';
-import { smoothStep } from './calibration';
 
 // How much of the bent picture shows where it is blended over the frame.
 
@@ -29,7 +29,7 @@ export function warpSupportWeight(
 ): number {
   const reach = 0.4 * dilatePx;
   const down = (y > cy ? 1.35 : 1) * ry + reach;
-  return 1 - smoothStep(1, 1.45, Math.hypot((x - cx) / (rx + reach), (y - cy) / down));
+  return 1 - smoothstep(1, 1.45, Math.hypot((x - cx) / (rx + reach), (y - cy) / down));
 }
 
 /** Half-blended places show both pictures: there are to be few, but an edge stays soft. */

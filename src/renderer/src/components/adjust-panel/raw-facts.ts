@@ -1,5 +1,6 @@
 import type { RawSourceMeta } from '#shared/decode-types';
 import { RAW_DENOISE_MODE_LABELS, type RawDenoiseMode } from '#shared/editor-types';
+import { wholePercent } from '../../lib/percent';
 
 /** A colour cast above it is severe. */
 const SEVERE_MAGENTA = 4;
@@ -49,7 +50,7 @@ export function denoiseLine(mode: RawDenoiseMode, meta: RawSourceMeta): string {
   if (mode === 'off') return '降噪：关';
   return joined(' · ', [
     `降噪：${RAW_DENOISE_MODE_LABELS[mode]}`,
-    denoiseStrength !== undefined && `强度 ${Math.round(denoiseStrength * 100)}%`,
+    denoiseStrength !== undefined && `强度 ${wholePercent(denoiseStrength)}`,
     denoisePath && denoisePath !== 'off' && (denoisePath === 'classical_v2' ? '色度+亮度' : '色度'),
     demosaicQuality === 'dht' && 'DHT demosaic',
   ]);

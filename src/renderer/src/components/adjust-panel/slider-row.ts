@@ -38,8 +38,6 @@ export function sliderDisplayScale(min: number, max: number): number {
   return min >= -1 - HAIR && max <= 1 + HAIR && max > min ? 100 : 1;
 }
 
-export const wholePercent = (value: number) => `${Math.round(value * 100)}%`;
-
 export function displayedSliderValue(value: number, scale: number): number {
   // Never -0.
   return (scale === 1 ? Number(value.toFixed(2)) : Math.round(value * scale)) || 0;

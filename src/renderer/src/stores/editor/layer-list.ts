@@ -13,7 +13,7 @@ export const TOO_MANY_LAYERS = `最多 ${LOCAL_ADJUSTMENT_MAX_LAYERS} 个局部�
 /** A photo that is being opened takes no masks yet. One that is being rendered does. */
 export const takesMasks = () => liveParams() !== null && state.status !== 'loading';
 
-export const storedLayers = (): LocalAdjustmentLayer[] => {
+const storedLayers = (): LocalAdjustmentLayer[] => {
   const layers = state.params?.localAdjustments;
   return Array.isArray(layers) ? layers : [];
 };

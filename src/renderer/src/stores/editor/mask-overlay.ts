@@ -34,7 +34,7 @@ interface ShownMask {
 }
 let shown: ShownMask | null = null;
 
-export const selectedLayer = (): LocalAdjustmentLayer | undefined =>
+const selectedLayer = (): LocalAdjustmentLayer | undefined =>
   extractLocalAdjustments(liveParams()).find(({ id }) => id === state.selectedLocalLayerId);
 
 /** The page itself has drawn the selected layer's mask. */

@@ -1,3 +1,4 @@
+import { MIB } from '#shared/byte-units';
 import { isRawDecodeSource, isRawDenoiseMode, isRawWbMode } from '#shared/editor-types';
 import {
   GRADE_SCHEMA_VERSION,
@@ -18,7 +19,7 @@ import { buildReshapeEngineBinding, normalizeParamsForReshapeReplay } from '#sha
 /** What outlives the photo's being open. */
 export const MAX_SAVED_UNDO_STEPS = 30;
 /** Painted masks can make a single step weigh megabytes. */
-const MAX_SAVED_UNDO_BYTES = 4 * 1024 * 1024;
+const MAX_SAVED_UNDO_BYTES = 4 * MIB;
 
 export function snapshotToPersisted(edit: PhotoEditSnapshot): PersistedPhotoEdit {
   const { params, faceGeoms, bodyPose } = edit;

@@ -8,7 +8,7 @@ import { openingActions } from './opening';
 import { createWorkspaceState } from './state';
 
 export { cloudProjectId, isProjectVisibleForCloudUser, resolveCloudIsOwner } from './cloud-records';
-export type { ImportState, ProjectSubPage } from './state';
+export type { ProjectSubPage } from './state';
 
 /** All projects of this machine, and which screen shows. */
 export const useWorkspaceStore = defineStore('workspace', () => {

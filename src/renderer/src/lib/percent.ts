@@ -1,0 +1,1 @@
+export const wholePercent = (share: number) => `${Math.round(share * 100)}%`;
