@@ -220,8 +220,8 @@ function search(kind: keyof typeof TUNED, photos: Photo[], seconds: number) {
   const scoreWith = (numbers: typeof best) => scoreOf(photos, { ...TUNED, [kind]: numbers });
   let best = TUNED[kind];
   let lowest = scoreWith(best);
-  // These two are a matter of taste.
-  const names = Object.keys(best).filter((name) => name !== 'contrast' && name !== 'colour');
+  // These are a matter of taste.
+  const names = Object.keys(best).filter((name) => !['contrast', 'colour', 'skin'].includes(name));
   let step = 0.5;
   for (const end = Date.now() + 1000 * seconds; Date.now() < end;) {
     const tried = { ...best };

@@ -6,7 +6,6 @@
 
 #include "detail_scale.h"
 #include "light.h"
-#include "quantize.h"
 #include "smooth_colour.h"
 #include "surroundings.h"
 
@@ -59,20 +58,21 @@ struct SharedWork {
         run(grade, strip);
       }
     }
-    alignas(64) float finished[3 * Strip::capacity];
     const size_t offset = size_t(strip.y) * width + strip.x;
-    float* const to = graded.rgb ? graded.rgb + 3 * offset : finished;
-    if (isLoaded) {
-      store(strip, to);
+    if (graded.rgba) {
+      if (!isLoaded) load(strip, nullptr);
+      storeBytes(strip, graded.rgba + 4 * offset);
+    } else if (isLoaded) {
+      store(strip, graded.rgb + 3 * offset);
     } else {
+      float* const to = graded.rgb + 3 * offset;
       picture.read(strip.x, strip.y, strip.count,
                    [&](int first, const float* rgb, int count) { std::copy_n(rgb, 3 * count, to + 3 * first); });
     }
-    if (!graded.rgb) quantize(finished, graded.rgba + 4 * offset, strip.count, true);
   }
 
   void load(Strip& strip, const Window* window) const {
-    static_assert(Strip::capacity <= AnyPicture::piece && Strip::capacity <= quantizedAtOnce);
+    static_assert(Strip::capacity <= AnyPicture::piece);
     if (window) {
       window->read(strip.x, strip.y, strip.count, strip.r, strip.g, strip.b);
     } else {

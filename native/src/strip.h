@@ -1,8 +1,10 @@
 #pragma once
 #include <algorithm>
 #include <cstddef>
+#include <cstring>
 
 #include "fast_math.h"
+#include "quantize.h"
 #include "srgb.h"
 #include "thread_pool.h"
 
@@ -49,6 +51,16 @@ inline void store(const Strip& strip, float* rgb) {
     rgb[3 * i + 1] = srgbFromLinear(strip.g[i]);
     rgb[3 * i + 2] = srgbFromLinear(strip.b[i]);
   }
+}
+
+/** Opaque pixels of four bytes. */
+inline void storeBytes(const Strip& strip, uint8_t* rgba) {
+  alignas(64) uint32_t pixels[Strip::capacity];
+  for (int i = 0; i < strip.count; i++) {
+    pixels[i] = byteFrom(srgbFromLinear(strip.r[i])) | byteFrom(srgbFromLinear(strip.g[i])) << 8 |
+                byteFrom(srgbFromLinear(strip.b[i])) << 16 | 0xff000000;
+  }
+  std::memcpy(rgba, pixels, sizeof *pixels * strip.count);
 }
 
 /** Of a strip as it was at some point of its way. */

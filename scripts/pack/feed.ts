@@ -4,6 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import {
   feedReleaseName,
   normalizeUpdateFeedUrl,
+  packagedUpdateFeedPath,
   type FeedRelease,
   type UpdateFeed,
 } from '#shared/update-feed';
@@ -23,6 +24,12 @@ export function updateFeed(): string | null {
   const url = feedAddress();
   const feed: UpdateFeed | null = url ? { provider: 'generic', url, channel: CHANNEL } : null;
   return feed && JSON.stringify(feed);
+}
+
+/** For packages that can replace themselves. */
+export function addUpdateFeed(resources: string) {
+  const feed = updateFeed();
+  if (feed) writeFileSync(packagedUpdateFeedPath(resources), feed);
 }
 
 /** Describes the package in a file beside it. Both go into the feed's folder. */

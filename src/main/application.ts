@@ -11,7 +11,6 @@ import {
   packagedUpdateFeedPath,
   resolveUpdateDownloadChannel,
 } from '#shared/update-feed';
-import { runningAppImage } from '#shell/app-image';
 import type { DesktopShell } from '#shell/port';
 import { version } from '../../package.json';
 import { aiRuntimeHandlers } from './ai/handlers';
@@ -40,7 +39,7 @@ import { machineHandlers } from './machine-handlers';
 import { openAlbumService } from './net/open-album-service';
 import { isPackaged, resolveInstallationResources, resolvePackagedPreload } from './packaged-out-path';
 import { secretText } from './secret-text';
-import { installUpdate, removeBrokenOffCopies, replaceAppImage } from './update/install';
+import { installAtEnd, installUpdate, removeBrokenOffCopies, runningApplication } from './update/install';
 import { createUpdater } from './update/updater';
 
 const moduleFolder = dirname(fileURLToPath(import.meta.url));
@@ -59,26 +58,26 @@ export async function openApplication(shell: DesktopShell) {
   const { service, hosts, deviceId } = openAlbumService(shell, moduleFolder);
 
   const installationResources = resolveInstallationResources(moduleFolder);
-  const appImage = runningAppImage();
+  const application = runningApplication();
+  const hasFeed = hasPackagedUpdateFeed({
+    isPackaged: isPackaged(moduleFolder),
+    resourcesPath: installationResources,
+    exists: existsSync,
+  });
   const updater = createUpdater({
     service,
-    channel: resolveUpdateDownloadChannel(
-      hasPackagedUpdateFeed({
-        isPackaged: isPackaged(moduleFolder),
-        resourcesPath: installationResources,
-        exists: existsSync,
-      }),
-    ),
+    // An AppImage that was unpacked has the feed, and no file that could be replaced.
+    channel: resolveUpdateDownloadChannel(hasFeed && (application !== null || process.platform === 'win32')),
     feedFile: packagedUpdateFeedPath(installationResources),
     folder: join(shell.folders.cache, 'update'),
     onStatus: (status) => bridge.push('app:updateStatus', status),
     openExternal: shell.openExternal,
-    install: (installer) => installUpdate(shell, appImage, installer),
+    install: (installer) => installUpdate(shell, application, installer),
   });
   // Comes after all other work at the end, since a slow disk may take all the time that there is.
   shell.onExit(async (signal) => {
     const installer = updater.downloaded();
-    if (appImage && installer) await replaceAppImage(appImage, installer, signal);
+    if (installer) await installAtEnd(application, installer, signal);
   });
 
   const session = createHeldSession(service, bridge.push);
@@ -124,7 +123,7 @@ export async function openApplication(shell: DesktopShell) {
   });
   serveConnection(bridge, window.connection);
   await window.loaded;
-  if (appImage) removeBrokenOffCopies(appImage);
+  if (application) removeBrokenOffCopies(application);
   void updater.check();
   warmUpDecodeChild();
   warmUpLibraryProcesses();

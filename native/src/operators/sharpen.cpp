@@ -41,10 +41,12 @@ WindowOperator sharpen(const ProcessParams& params, double fileScale) {
       };
       const int end = std::max(reach, width - reach);
       for (int x = 0; x < std::min(reach, width); x++) edge(x);
+      static_assert(widest == 3);
+      const int second = std::min(2, reach), third = std::min(3, reach);
+#pragma GCC ivdep
       for (int x = reach; x < end; x++) {
-        float value = shares[0] * luma[x];
-        for (int i = 1; i <= widest; i++) value += shares[i] * (luma[x - std::min(i, reach)] + luma[x + std::min(i, reach)]);
-        into[x] = value;
+        into[x] = shares[0] * luma[x] + shares[1] * (luma[x - 1] + luma[x + 1]) +
+                  shares[2] * (luma[x - second] + luma[x + second]) + shares[3] * (luma[x - third] + luma[x + third]);
       }
       for (int x = end; x < width; x++) edge(x);
     }

@@ -1,8 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { chmodSync, copyFileSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { packagedUpdateFeedPath } from '#shared/update-feed';
-import { addFeedRelease, updateFeed } from '../feed';
+import { addFeedRelease, addUpdateFeed } from '../feed';
 import type { PackageKind } from '../kind';
 import { packagedResourcesRoot } from '../layout';
 import { PRODUCT } from '../product';
@@ -31,9 +30,7 @@ export const appImage: PackageKind = {
     symlinkSync(`${PRODUCT.program}.png`, join(root, '.DirIcon'));
     // Its licence lets everyone link the runtime anew.
     copyFileSync(RUNTIME, join(resources, 'appimage-runtime.c'));
-    const feed = updateFeed();
-    // The other kinds of package can't replace themselves.
-    if (feed) writeFileSync(packagedUpdateFeedPath(resources), feed);
+    addUpdateFeed(resources);
 
     const runtime = join(folder, 'runtime');
     const image = join(folder, 'image');

@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process';
 import { chmodSync, copyFileSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
-import { feedAddress } from '../feed';
+import { addFeedRelease, addUpdateFeed, feedAddress } from '../feed';
 import type { PackageKind } from '../kind';
-import { packagedPrograms } from '../layout';
+import { packagedPrograms, packagedResourcesRoot } from '../layout';
 import { PRODUCT } from '../product';
 import type { Target } from '../target';
 import { propertyList } from './bundle';
@@ -42,6 +42,7 @@ function makeBundle(appRoot: string, folder: string): string {
   chmodSync(program, 0o755);
   writeFileSync(join(contents, 'Info.plist'), propertyList());
   copyFileSync('build/icon.icns', join(contents, 'Resources/icon.icns'));
+  addUpdateFeed(packagedResourcesRoot(bundle, 'darwin'));
   resignMacHelpers(bundle);
   return bundle;
 }
@@ -90,7 +91,7 @@ ${places.join('\n')}
 end tell`;
 }
 
-/** For the feed's folder. Nothing loads it yet: of all packages, only AppImages update themselves. */
+/** For the feed's folder: an installed application loads it to update itself. */
 export const zip: PackageKind = {
   name: 'zip',
   tools: [],
@@ -99,6 +100,7 @@ export const zip: PackageKind = {
     const file = macFile(target, 'zip');
     rmSync(file, { force: true });
     execFileSync('ditto', ['-c', '-k', '--keepParent', bundle, file]);
+    addFeedRelease(file, target);
     return file;
   },
 };

@@ -2,8 +2,9 @@ import { execFileSync } from 'node:child_process';
 import { cpSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { signingCertificate } from '../certificate';
+import { addFeedRelease, addUpdateFeed } from '../feed';
 import type { PackageKind } from '../kind';
-import { packagedPrograms } from '../layout';
+import { packagedPrograms, packagedResourcesRoot } from '../layout';
 import { PRODUCT } from '../product';
 import type { Target } from '../target';
 import { winOrtDllExtraFiles, winVcRedistExtraFiles } from './extra-files';
@@ -26,24 +27,33 @@ export const nsis: PackageKind = {
     for (const { from, to, files } of [...winOrtDllExtraFiles(target), ...winVcRedistExtraFiles(target)])
       for (const file of files) cpSync(join(from, file), join(appRoot, to, file));
     cpSync('build/icon.ico', join(appRoot, `${program}.ico`));
+    addUpdateFeed(packagedResourcesRoot(appRoot, target.platform));
     const script = join(folder, 'setup.nsi');
     // The byte order mark tells the compiler that the text is Unicode.
     writeFileSync(script, `\ufeff${installerScript(appRoot, target)}`);
     execFileSync('makensis', ['-V2', script], { stdio: 'inherit' });
     const installer = installerFile(target);
     if (certificate) signWindowsProgram(installer, certificate);
+    addFeedRelease(installer, target);
     return installer;
   },
 };
 
 const installerFile = ({ arch }: Target) => `dist/${name}-${version}-${arch}-setup.exe`;
 
-/** Its files can't be replaced while it runs: an installation would be half old and half new. */
-const waitForEnd = (node: string) => `  again:
+/**
+ * Its files can't be replaced while it runs: an installation would be half old and half new. One that has begun an
+ * update ends within ten seconds.
+ */
+const waitForEnd = (node: string) => `  StrCpy $1 0
+  again:
   ClearErrors
   IfFileExists "${node}" 0 ended
   FileOpen $0 "${node}" a
   IfErrors 0 closed
+  IntOp $1 $1 + 1
+  Sleep 250
+  IntCmp $1 40 0 again
   MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "${name} 正在运行。请先关闭它，然后重试。" /SD IDCANCEL IDRETRY again
   Abort
   closed:
@@ -70,6 +80,11 @@ LoadLanguageFile "\${NSISDIR}\\Contrib\\Language files\\SimpChinese.nlf"
 Page instfiles
 UninstPage uninstConfirm
 UninstPage instfiles
+
+Function .onInstSuccess
+  IfSilent +2
+    Exec '"${node}" "${entry}"'
+FunctionEnd
 
 Section
 ${waitForEnd(node)}

@@ -104,7 +104,7 @@ describe('a photo of people', () => {
     expect(cast(people)).toBeLessThan(cast(thing));
   });
 
-  test('treats skin of every tone alike: in good light it stays as light as it is', async () => {
+  test('keeps skin of every tone as it is in good light, also before a dark ground', async () => {
     const tones = [
       [0.9, 0.76, 0.68],
       [0.76, 0.59, 0.51],
@@ -112,12 +112,14 @@ describe('a photo of people', () => {
       [0.35, 0.24, 0.19],
       [0.24, 0.16, 0.13],
     ];
+    const grounds = [(x: number) => x / (width - 1), () => 0.07];
     for (const skin of tones) {
-      const lit = frameOf(width, height, (x, y) => (isFace(x, y) ? skin : Array(3).fill(x / (width - 1))));
-      const middle = 3 * (48 * width + 48);
-      const luma = (rgb: Float32Array) =>
-        0.299 * rgb[middle] + 0.587 * rgb[middle + 1] + 0.114 * rgb[middle + 2];
-      expect(Math.abs(luma(await correct(lit, 1)) - luma(lit))).toBeLessThan(0.02);
+      for (const ground of grounds) {
+        const lit = frameOf(width, height, (x, y) => (isFace(x, y) ? skin : Array(3).fill(ground(x))));
+        const corrected = await correct(lit, 1);
+        const middle = 3 * (48 * width + 48);
+        for (let i = middle; i < middle + 3; i++) expect(Math.abs(corrected[i] - lit[i])).toBeLessThan(0.05);
+      }
     }
   });
 

@@ -1,8 +1,8 @@
 import { access, constants, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { installUpdate } from './install';
+import { installAtEnd, installUpdate, runningApplication } from './install';
 
 test('an AppImage is replaced at its place and started anew, or the user is shown what to do', async () => {
   const root = await mkdtemp(join(tmpdir(), 'pellux-install-'));
@@ -29,5 +29,30 @@ test('an AppImage is replaced at its place and started anew, or the user is show
   expect(shell.showItemInFolder).toHaveBeenCalledWith(installer);
   expect(shell.restart).toHaveBeenCalledOnce();
   expect(shell.quit).not.toHaveBeenCalled();
+  await rm(root, { recursive: true });
+});
+
+test('a bundle on a Mac gives way to the one in the archive, and stays when that is damaged', async () => {
+  const root = await mkdtemp(join(tmpdir(), 'pellux-install-'));
+  const [bundle, archive] = [join(root, 'Tavio.app'), join(root, 'new.zip')];
+  const program = join(bundle, 'Contents/Resources/node/bin/node');
+  expect(runningApplication(program)).toBe(bundle);
+  await mkdir(dirname(program), { recursive: true });
+  await writeFile(program, 'old');
+  await writeFile(archive, '');
+  // Unpacks as the system's own program does.
+  const ditto = 'mkdir -p "$4/Orvane Tavio.app/Contents" && echo new >"$4/Orvane Tavio.app/Contents/program"';
+  const give = (script: string) => writeFile(join(root, 'ditto'), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  vi.stubEnv('PATH', `${root}:${process.env.PATH}`);
+
+  await give('exit 1');
+  const { signal } = new AbortController();
+  await expect(installAtEnd(bundle, archive, signal)).rejects.toThrow('ditto');
+  expect(await readFile(program, 'utf8')).toBe('old');
+  await give(ditto);
+  await installAtEnd(bundle, archive, signal);
+  expect(await readdir(join(bundle, 'Contents'))).toEqual(['program']);
+  expect((await readdir(root)).sort()).toEqual(['Tavio.app', 'ditto']);
+  vi.unstubAllEnvs();
   await rm(root, { recursive: true });
 });

@@ -1,5 +1,15 @@
 import { randomUUID } from 'node:crypto';
-import { closeSync, ftruncateSync, openSync, read, statfsSync, unlinkSync, write } from 'node:fs';
+import {
+  accessSync,
+  closeSync,
+  constants,
+  ftruncateSync,
+  openSync,
+  read,
+  statfsSync,
+  unlinkSync,
+  write,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -16,7 +26,8 @@ const ROOMY = 2 ** 31;
 
 function roomyFolder(): string {
   try {
-    // In memory, but in some containers hardly larger than a preview.
+    // In memory, but in some containers hardly larger than a preview, or not for every user.
+    accessSync('/dev/shm', constants.W_OK);
     const { bavail, bsize } = statfsSync('/dev/shm');
     if (bavail * bsize > ROOMY) return '/dev/shm';
   } catch {

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { nextTick } from 'vue';
+import { nextTick, watch } from 'vue';
 import type { CloudAlbumSummary } from '#shared/cloud-link-types';
 import type { LibraryPhoto, ProjectRecord } from '#shared/library-types';
 import { toasts } from '../lib/toast';
@@ -439,6 +439,20 @@ describe('cloud albums', () => {
     expect(workspace.projects).toHaveLength(3);
     await workspace.refreshProjectCovers();
     expect(workspace.cloudProjects[0].photoCount).toBe(12);
+  });
+
+  test('keep their places while they are synced again', async () => {
+    const workspace = useWorkspaceStore();
+    signIn(68, [album(10), album(11), album(12)]);
+    await workspace.syncCloudProjectsFromAlbums();
+    const order = () => workspace.cloudProjects.map(({ cloudAlbumId }) => cloudAlbumId).join();
+    expect(order()).toBe('12,11,10');
+    const moved = vi.fn();
+    watch(order, moved);
+    await settled();
+    await workspace.syncCloudProjectsFromAlbums();
+    await settled();
+    expect(moved).not.toHaveBeenCalled();
   });
 
   test('open on their own page, and close when the account that may see them leaves', async () => {

@@ -60,13 +60,13 @@ export function cloudAlbumActions(
       if (cloudLink.albumsStatus !== 'ready' || signedInUser() !== userId) return [];
       const albums = [...cloudLink.albums];
       reconcileCloudProjectsForUser(projects.value, userId, new Set(albums.map(({ albumId }) => albumId)));
-      const synced = [];
-      for (const album of albums) {
-        const folder = await downloadFolder(album);
-        // The next account must not find its predecessor's albums among its own.
-        if (signedInUser() !== userId) break;
-        synced.push(ensureCloudProject(album, folder, userId));
-      }
+      const folders = await Promise.all(albums.map(downloadFolder));
+      // The next account must not find its predecessor's albums among its own.
+      if (signedInUser() !== userId) return [];
+      const synced = albums.map((album, index) => ensureCloudProject(album, folders[index], userId));
+      // All at once and always in the same order: no card may slip away from under the pointer.
+      const now = Date.now();
+      synced.forEach((project, index) => (project.updatedAt = now + index + 1 - synced.length));
       persistProjects(projects.value);
       return synced;
     },
