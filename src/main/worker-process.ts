@@ -5,7 +5,7 @@ import { MIB } from '#shared/byte-units';
 import { errorOf, failureOf, type Failure } from '#shared/error-message';
 import { joinBytes } from '#shared/join-bytes';
 import { createFrameExchange, readParts, writeParts } from './editor/decode/frame-exchange';
-import { FRAMES_FD, forkProgram } from './fork-program';
+import { FRAMES_FD, forkProgram, LARGE_PAGES } from './fork-program';
 import { lowerPriority } from './lower-priority';
 
 type Tasks = Record<string, (...args: never[]) => unknown>;
@@ -43,6 +43,8 @@ interface WorkerOptions {
   threads: number;
   /** For what nobody waits for at the screen. */
   background?: boolean;
+  /** For tasks that fill much memory at once: the first one is then several times as quick. */
+  largePages?: boolean;
   /** After so long without a task it ends, and gives its memory back. */
   restMs?: number;
 }
@@ -73,9 +75,9 @@ const LISTENS_WITHIN_MS = 1000;
 export function createWorkerProcess<T extends Tasks>(
   program: string | null,
   tasks: T,
-  { threads, background = false, restMs }: WorkerOptions,
+  { threads, background = false, largePages = false, restMs }: WorkerOptions,
 ): RunTask<T> {
-  const start = () => startProcess(program!, threads, background);
+  const start = () => startProcess(program!, threads, background, largePages);
   let shared: WorkerProcess | null = null;
   let lastSuspect: Promise<unknown> = Promise.resolve();
   let atWork = 0;
@@ -159,11 +161,12 @@ interface Running {
 
 type WorkerProcess = ReturnType<typeof startProcess>;
 
-function startProcess(program: string, threads: number, background: boolean) {
+function startProcess(program: string, threads: number, background: boolean, largePages: boolean) {
   const frames = createFrameExchange(threads);
   const child = forkProgram(program, frames.fds, {
     UV_THREADPOOL_SIZE: String(threads),
     VIPS_CONCURRENCY: '1',
+    ...(largePages && LARGE_PAGES),
   });
   if (background) lowerPriority(child);
 

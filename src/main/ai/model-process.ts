@@ -4,11 +4,14 @@ import { modelTasks } from './model-tasks';
 import { loadModel, runModel } from './run-model';
 
 /** One task at a time: a running model has several threads, and would hold up any other's time limit. */
-export const runModelTask = createWorkerProcess(builtProgram('model-worker.js'), modelTasks, { threads: 1 });
+export const runModelTask = createWorkerProcess(builtProgram('model-worker.js'), modelTasks, {
+  threads: 1,
+  largePages: true,
+});
 
 /** For a quick model that somebody waits for at the screen: it must not queue behind a search for people. */
 export const runModelAtOnce = createWorkerProcess(
   builtProgram('model-worker.js'),
   { loadModel, runModel },
-  { threads: 1, restMs: 60_000 },
+  { threads: 1, largePages: true, restMs: 60_000 },
 );

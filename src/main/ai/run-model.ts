@@ -74,6 +74,8 @@ function load(path: string, options?: ModelOptions): Loaded {
     .InferenceSession.create(path, {
       ...usual,
       ...options,
+      // Planned ahead, the memory for a run would be fresh once more in the second one, which costs several runs.
+      enableMemPattern: false,
       // Its threads sleep while they wait for each other: spinning, they would take half the processor from the photo.
       extra: { session: { intra_op: { allow_spinning: '0' } }, ...options?.extra },
       ...(isParityMode && { executionProviders: ['cpu'] }),

@@ -56,6 +56,22 @@ const BOUNDS = [
 /** The larger ones need not be looked for in each pixel. */
 const CELLS_IN_FOLD = 4;
 
+/** How many there are, and the first and last columns and rows with any. On the event loop: it makes no objects. */
+function wornCells({ data, width, height }: MattePlane) {
+  let [worn, left, top, right, bottom] = [0, width, height, 0, 0];
+  for (let row = 0, at = 0; row < height; row++) {
+    for (let column = 0; column < width; column++, at++) {
+      if (!(data[at] > 0.1)) continue;
+      worn++;
+      if (column < left) left = column;
+      if (column > right) right = column;
+      if (row < top) top = row;
+      bottom = row;
+    }
+  }
+  return { worn, left, top, right, bottom };
+}
+
 /** Where and how to look for both kinds of folds; null for a photo without garments. */
 export function foldPatches(
   { width, height }: RgbFrame,
@@ -63,11 +79,8 @@ export function foldPatches(
   people = 1,
 ): Record<'fine' | 'coarse', ClothPatch> | null {
   const [columns, rows] = [cloth.width, cloth.height];
-  const worn = Array.from(cloth.data.keys()).filter((at) => cloth.data[at] > 0.1);
-  if (worn.length === 0) return null;
-  const xs = worn.map((at) => at % columns);
-  const [left, right] = xs.reduce(([low, high], x) => [Math.min(low, x), Math.max(high, x)], [columns, 0]);
-  const [top, bottom] = [Math.floor(worn[0] / columns), Math.floor(worn.at(-1)! / columns)];
+  const { worn, left, top, right, bottom } = wornCells(cloth);
+  if (worn === 0) return null;
   const [across, down] = [width / columns, height / rows];
   const area = touchedPixels(
     {
@@ -78,7 +91,7 @@ export function foldPatches(
     },
     { width, height },
   );
-  const size = Math.sqrt((worn.length * across * down) / Math.max(1, people));
+  const size = Math.sqrt((worn * across * down) / Math.max(1, people));
   const [weave, creases, folds] = BOUNDS.map(({ share, least }) => Math.max(least, share * size));
   const patch = (finest: number, broadest: number, cell: number): ClothPatch => ({
     area,
