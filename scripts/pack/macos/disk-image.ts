@@ -7,7 +7,7 @@ import { packagedPrograms, packagedResourcesRoot } from '../layout';
 import { PRODUCT } from '../product';
 import type { Target } from '../target';
 import { propertyList } from './bundle';
-import { resignMacHelpers } from './signing';
+import { signBundle } from './signing';
 
 const { name, version } = PRODUCT;
 
@@ -43,7 +43,7 @@ function makeBundle(appRoot: string, folder: string): string {
   writeFileSync(join(contents, 'Info.plist'), propertyList());
   copyFileSync('build/icon.icns', join(contents, 'Resources/icon.icns'));
   addUpdateFeed(packagedResourcesRoot(bundle, 'darwin'));
-  resignMacHelpers(bundle);
+  signBundle(bundle);
   return bundle;
 }
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { propertyList } from './bundle';
 import { DISK_IMAGE, macPackTargets, windowScript } from './disk-image';
-import { macBuilderIdentity, resignMacHelpers } from './signing';
+import { macBuilderIdentity, signBundle } from './signing';
 
 afterEach(() => void vi.unstubAllEnvs());
 
@@ -31,16 +31,31 @@ test('all code is signed before the bundle that holds it', () => {
   writeFileSync(join(resources, 'node/bin/node'), program);
   writeFileSync(join(resources, 'engine.node'), program);
   writeFileSync(join(resources, 'model.onnx'), Buffer.alloc(64));
-  const signed: string[] = [];
-  const sign = (args: string[]) => {
-    expect(args).toContain(`Developer ID Application: ${OWNER}`);
-    signed.push(args.at(-1)!.replace(app, ''));
+  const items = ['/Contents/Resources/engine.node', '/Contents/Resources/node/bin/node', ''];
+  const ran: string[][] = [];
+  const identity = 'A0'.repeat(20);
+  const run = (program: string, args: string[]) => {
+    ran.push([program, ...args]);
+    if (args[0] === 'import') expect(readFileSync(args[1], 'utf8')).toBe('certificate');
+    return args[0] === 'find-identity' ? `  1) ${identity} "Developer ID Application: ${OWNER}"` : '';
   };
-  resignMacHelpers(app, sign);
-  expect(signed).toEqual([]);
+  const signedBy = (signer: string) => {
+    const signed = ran.filter(([program, ...args]) => program === 'codesign' && args.includes(signer));
+    return signed.map((args) => args.at(-1)!.replace(app, ''));
+  };
+  vi.stubEnv('CSC_LINK', '');
+  vi.stubEnv('CSC_NAME', '');
+  signBundle(app, run);
+  expect(ran).toEqual([]);
   vi.stubEnv('CSC_NAME', OWNER);
-  resignMacHelpers(app, sign);
-  expect(signed).toEqual(['/Contents/Resources/engine.node', '/Contents/Resources/node/bin/node', '']);
+  signBundle(app, run);
+  expect(signedBy(`Developer ID Application: ${OWNER}`)).toEqual(items);
+
+  // The certificate alone names who signs.
+  vi.stubEnv('CSC_NAME', '');
+  vi.stubEnv('CSC_LINK', Buffer.from('certificate').toString('base64'));
+  signBundle(app, run);
+  expect(signedBy(identity)).toEqual(items);
   rmSync(join(app, '..'), { recursive: true });
 });
 

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { cpSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { signingCertificate } from '../certificate';
+import { withCertificate } from '../certificate';
 import { addFeedRelease, addUpdateFeed } from '../feed';
 import type { PackageKind } from '../kind';
 import { packagedPrograms, packagedResourcesRoot } from '../layout';
@@ -19,24 +19,24 @@ export const nsis: PackageKind = {
     ['nsis', '/usr/bin/makensis'],
     ['osslsigncode', '/usr/bin/osslsigncode'],
   ],
-  make(appRoot, target, folder) {
-    const certificate = signingCertificate(folder);
-    const { node } = packagedPrograms(appRoot, target.platform);
-    makeWindowProgram(node);
-    if (certificate) signWindowsProgram(node, certificate);
-    for (const { from, to, files } of [...winOrtDllExtraFiles(target), ...winVcRedistExtraFiles(target)])
-      for (const file of files) cpSync(join(from, file), join(appRoot, to, file));
-    cpSync('build/icon.ico', join(appRoot, `${program}.ico`));
-    addUpdateFeed(packagedResourcesRoot(appRoot, target.platform));
-    const script = join(folder, 'setup.nsi');
-    // The byte order mark tells the compiler that the text is Unicode.
-    writeFileSync(script, `\ufeff${installerScript(appRoot, target)}`);
-    execFileSync('makensis', ['-V2', script], { stdio: 'inherit' });
-    const installer = installerFile(target);
-    if (certificate) signWindowsProgram(installer, certificate);
-    addFeedRelease(installer, target);
-    return installer;
-  },
+  make: (appRoot, target, folder) =>
+    withCertificate((certificate) => {
+      const { node } = packagedPrograms(appRoot, target.platform);
+      makeWindowProgram(node);
+      if (certificate) signWindowsProgram(node, certificate);
+      for (const { from, to, files } of [...winOrtDllExtraFiles(target), ...winVcRedistExtraFiles(target)])
+        for (const file of files) cpSync(join(from, file), join(appRoot, to, file));
+      cpSync('build/icon.ico', join(appRoot, `${program}.ico`));
+      addUpdateFeed(packagedResourcesRoot(appRoot, target.platform));
+      const script = join(folder, 'setup.nsi');
+      // The byte order mark tells the compiler that the text is Unicode.
+      writeFileSync(script, `\ufeff${installerScript(appRoot, target)}`);
+      execFileSync('makensis', ['-V2', script], { stdio: 'inherit' });
+      const installer = installerFile(target);
+      if (certificate) signWindowsProgram(installer, certificate);
+      addFeedRelease(installer, target);
+      return installer;
+    }),
 };
 
 const installerFile = ({ arch }: Target) => `dist/${name}-${version}-${arch}-setup.exe`;

@@ -1,17 +1,16 @@
 import { execFileSync } from 'node:child_process';
-import { renameSync, rmSync, writeFileSync } from 'node:fs';
+import { renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Certificate } from '../certificate';
 
-export function signWindowsProgram(file: string, certificate: string) {
-  const [signed, password] = [`${file}.signed`, `${file}.password`];
+export function signWindowsProgram(program: string, { file, folder }: Certificate) {
+  const signed = `${program}.signed`;
   // As an argument, everyone on the machine could read it.
+  const password = join(folder, 'password');
   writeFileSync(password, process.env.CSC_KEY_PASSWORD ?? '', { mode: 0o600 });
-  const files = ['-pkcs12', certificate, '-readpass', password, '-in', file, '-out', signed];
-  try {
-    execFileSync('osslsigncode', ['sign', '-h', 'sha256', ...files], {
-      stdio: ['ignore', 'ignore', 'inherit'],
-    });
-  } finally {
-    rmSync(password);
-  }
-  renameSync(signed, file);
+  const files = ['-pkcs12', file, '-readpass', password, '-in', program, '-out', signed];
+  execFileSync('osslsigncode', ['sign', '-h', 'sha256', ...files], {
+    stdio: ['ignore', 'ignore', 'inherit'],
+  });
+  renameSync(signed, program);
 }

@@ -1,10 +1,11 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { formatOrtFeatureError } from '#shared/ort-load-error';
 import {
   createRuntimeLoader,
+  getOrt,
   isOrtNativeLoadError,
   pathHasNonAscii,
   prependOrtNativeDirToPath,
@@ -49,6 +50,16 @@ describe('the inference runtime', () => {
     expect(() => loader.getOrt()).toThrow(/^AI 一键调色暂时不可用：推理库未能加载。$/);
     expect(() => loader.getOrt()).toThrow(expect.objectContaining({ code: 'AI_RUNTIME_MISSING' }));
     rmSync(folder, { recursive: true });
+  });
+
+  test('keeps no record of the machine for its maker', async () => {
+    const home = mkdtempSync(join(tmpdir(), 'runtime-home-'));
+    vi.stubEnv('HOME', home);
+    vi.stubEnv('XDG_CACHE_HOME', '');
+    await getOrt().InferenceSession.create('resources/face-detect/face_boxes.onnx');
+    expect(readdirSync(home)).toEqual([]);
+    vi.unstubAllEnvs();
+    rmSync(home, { recursive: true });
   });
 
   const dlopen = (message: string) => Object.assign(new Error(message), { code: 'ERR_DLOPEN_FAILED' });

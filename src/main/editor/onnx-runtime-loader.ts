@@ -34,6 +34,8 @@ export function createRuntimeLoader(source: RuntimeSource) {
 
   function loadOnnxRuntime(): OnnxRuntime | null {
     if (runtime) return runtime;
+    // It would number the machine, and keep a record of its use to be sent to its maker.
+    process.env.ORT_DISABLE_TELEMETRY = '1';
     try {
       const folder = resolveOrtNativeDir();
       if (folder)

@@ -24,11 +24,17 @@ test('an AppImage is replaced at its place and started anew, or the user is show
   expect(await readdir(folder)).toEqual(['Tavio.AppImage']);
   expect(shell.restart).toHaveBeenCalledOnce();
 
+  await writeFile(installer, 'newer');
   const { ok, message } = await installUpdate(shell, join(installer, 'no folder'), installer);
   expect({ ok, message }).toEqual({ ok: false, message: expect.stringContaining(installer) });
   expect(shell.showItemInFolder).toHaveBeenCalledWith(installer);
   expect(shell.restart).toHaveBeenCalledOnce();
   expect(shell.quit).not.toHaveBeenCalled();
+
+  // Time is up before the copy is whole.
+  await expect(installAtEnd(appImage, installer, AbortSignal.abort())).rejects.toThrow('abort');
+  expect(await readFile(appImage, 'utf8')).toBe('new');
+  expect(await readdir(folder)).toEqual(['Tavio.AppImage']);
   await rm(root, { recursive: true });
 });
 

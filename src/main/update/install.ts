@@ -21,9 +21,14 @@ export function runningApplication(program = process.execPath): string | null {
 /** The running one goes on with the files that it was started from. Nothing remains of a copy that is given up. */
 export async function replaceApplication(application: string, update: string, signal?: AbortSignal) {
   if (application.endsWith('.app')) await replaceBundle(application, update, signal);
-  else await replaceFile(application, createReadStream(update, { signal }), { mode: 0o755 });
+  else await replaceFile(application, contentOf(update, signal), { mode: 0o755 });
   // As large as the application, it would lie in the cache until the next update.
   await rm(update, { force: true }).catch(() => {});
+}
+
+/** Opened when it is wanted: nobody would hear the failure of a stream that isn't read. */
+async function* contentOf(file: string, signal?: AbortSignal): AsyncGenerator<Uint8Array> {
+  yield* createReadStream(file, { signal });
 }
 
 async function replaceBundle(bundle: string, archive: string, signal?: AbortSignal) {

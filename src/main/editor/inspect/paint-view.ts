@@ -20,6 +20,9 @@ import { giveBack, takeMemory } from './work-memory';
 /** Around a larger view, it would take longer to read the neighbours than to make them when they are wanted. */
 const MAX_READ_PIXELS = 8_000_000;
 
+/** What is made ahead would take the whole machine while the piece is on its way to the screen. */
+const TO_SCREEN_MS = 60;
+
 /** For what the page has asked for last: all else is of no use any more. */
 let newest = new AbortController();
 
@@ -77,7 +80,7 @@ export async function paintView(
   giveBack(bytes);
   signal.throwIfAborted();
   const soonWanted = isClose ? [...tiles, ...neighbors] : tiles;
-  setImmediate(() => gradeAhead(soonWanted, { ...work, background: true }).catch(() => {}));
+  setTimeout(() => gradeAhead(soonWanted, { ...work, background: true }).catch(() => {}), TO_SCREEN_MS);
   const previewViewport = {
     x: shown.x / scale.x,
     y: shown.y / scale.y,
