@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { BodyPoseGeom } from '#shared/body-pose';
 import type { MattePlane } from '#shared/matte-types';
-import type { ProcessParams } from '#shared/process-params';
+import { BODY_SLIM_DEFAULTS, SKIN_BEAUTY_KEYS, type ProcessParams } from '#shared/process-params';
 import { neededFindings } from '#shared/stages';
 import { openFindings } from '../src/main/editor/findings/photo-findings';
 import { applyEdit } from '../src/main/editor/stages/apply-edit';
@@ -20,17 +20,7 @@ const FIRST_MOVES = 8;
 
 /** Not one of them at rest. */
 const TOOLS: Partial<ProcessParams> = {
-  skinRetouchStrength: 0.5,
-  deoilStrength: 0.5,
-  darkCircleStrength: 0.5,
-  neckSmoothStrength: 0.5,
-  skinWhitenStrength: 0.5,
-  skinRosyStrength: 0.5,
-  bodySlim: 0.5,
-  armSlim: 0.5,
-  thighSlim: 0.5,
-  calfSlim: 0.5,
-  longLeg: 0.5,
+  ...Object.fromEntries([...SKIN_BEAUTY_KEYS, ...Object.keys(BODY_SLIM_DEFAULTS)].map((key) => [key, 0.5])),
   clothingFineWrinkleStrength: 0.5,
   clothingCoarseWrinkleStrength: 0.5,
   bgCleanupStrength: 0.5,

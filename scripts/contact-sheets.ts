@@ -7,7 +7,12 @@ import type { FaceGeom } from '#shared/face-geom';
 import { createLocalAdjustmentLayer } from '#shared/local-adjustment';
 import { deserializeBodyPose, deserializeFaceGeoms } from '#shared/persisted-geom';
 import type { RgbFrame } from '#shared/pixel-frames';
-import { BODY_SLIM_DEFAULTS, FACE_RESHAPE_DEFAULTS, type ProcessParams } from '#shared/process-params';
+import {
+  BODY_SLIM_DEFAULTS,
+  FACE_RESHAPE_DEFAULTS,
+  SKIN_BEAUTY_KEYS,
+  type ProcessParams,
+} from '#shared/process-params';
 import type { Rect } from '#shared/rect';
 import { linearFromSrgb, srgbFromLinear } from '#shared/srgb';
 import { neededFindings } from '#shared/stages';
@@ -69,15 +74,6 @@ const slider = (
 
 const TWO_WAY = [-1, -0.5, 0, 0.5, 1];
 const ONE_WAY = [0, 0.25, 0.5, 0.75, 1];
-const SKIN_TOOLS = [
-  'skinRetouchStrength',
-  'deoilStrength',
-  'darkCircleStrength',
-  'neckSmoothStrength',
-  'skinWhitenStrength',
-  'skinRosyStrength',
-];
-
 const BODY_TOOLS = Object.keys(BODY_SLIM_DEFAULTS);
 /** With what else they need to show. */
 const SCENE_TOOLS: Record<string, Partial<ProcessParams>> = {
@@ -120,7 +116,7 @@ function sheets(): Sheet[] {
       slider(`saturation-${band}`, TWO_WAY, (value) => ({ hslBandSaturation: moveBand(index, value) })),
       slider(`lightness-${band}`, TWO_WAY, (value) => ({ hslBandLightness: moveBand(index, value) })),
     ]),
-    ...SKIN_TOOLS.map((name) => ({
+    ...SKIN_BEAUTY_KEYS.map((name) => ({
       ...slider(name, [0, 0.3, 0.6, 1], (value) => ({ [name]: value })),
       of: 'faces' as const,
     })),

@@ -59,7 +59,7 @@ export function answerUnloadQuestions(
   page: DevToolsSession,
   origin: string,
   { onCloseWish, openOutside }: LeavingListeners,
-) {
+): { reloadAtOnce(): void } {
   const none = { address: '', at: -Infinity };
   let navigation = none;
   let reloading = false;
@@ -83,6 +83,10 @@ export function answerUnloadQuestions(
 
   async function reload() {
     await letPageFinish(page, 3000);
+    reloadAtOnce();
+  }
+
+  function reloadAtOnce() {
     reloading = true;
     page.tell('Page.reload');
   }
@@ -96,4 +100,5 @@ export function answerUnloadQuestions(
     console.error('[shell] the page crashed and is loaded again');
     page.tell('Page.reload');
   });
+  return { reloadAtOnce };
 }

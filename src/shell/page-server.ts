@@ -30,9 +30,14 @@ export interface PageServer {
   /** For a new window, which has to be prepared first. */
   closeDoor(): void;
   onWish(listener: WishListener): void;
+  /** The page is still there, but can't be reached: the browser's process for its connections has died. */
+  onLost(listener: () => void): void;
   reply(reply: ShellReply): void;
   close(): void;
 }
+
+/** A page that is left has asked for the next one before. */
+const LOST_AFTER_MS = 500;
 
 export async function startPageServer(page: string, schemes: Schemes): Promise<PageServer> {
   const secret = randomBytes(32).toString('hex');
@@ -41,13 +46,19 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
   let storage: PageAreas | null = null;
   let openDoor = () => {};
   let mayEnter: Promise<void>;
-  const closeDoor = () => void (mayEnter = new Promise((resolve) => (openDoor = resolve)));
+  /** A page is on its way. */
+  let isLoading = true;
+  const closeDoor = () => {
+    isLoading = true;
+    mayEnter = new Promise((resolve) => (openDoor = resolve));
+  };
   closeDoor();
   let pageConnected = () => {};
   const connected = new Promise<void>((resolve) => (pageConnected = resolve));
   let socket: WebSocket | null = null;
   let tcp: Duplex | null = null;
   let hearWish: WishListener = () => {};
+  let hearLoss = () => {};
   let hearMessage: ((message: ArrayBuffer) => void) | null = null;
   const unheard: ArrayBuffer[] = [];
 
@@ -79,6 +90,7 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
       response.writeHead(200, { 'content-type': 'application/json' });
       response.end(JSON.stringify({ local: storage?.local.entries(), session: storage?.session.entries() }));
     } else if (pathname === '/') {
+      isLoading = true;
       await mayEnter;
       await sendFile(response, page);
     } else {
@@ -106,6 +118,7 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
       // One that was reloaded may be here before the connection that it had is closed, and has its last words.
       socket = page;
       tcp = request.socket;
+      isLoading = false;
       page.binaryType = 'arraybuffer';
       page.on('error', (error) => console.error('[shell] the page connection failed:', error));
       page.on('message', (data, isBinary) => {
@@ -114,7 +127,9 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
         else unheard.push(data as ArrayBuffer);
       });
       page.on('close', () => {
-        if (socket === page) socket = tcp = null;
+        if (socket !== page) return;
+        socket = tcp = null;
+        setTimeout(() => socket || isLoading || hearLoss(), LOST_AFTER_MS).unref();
       });
       pageConnected();
     });
@@ -147,10 +162,14 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
     onWish(listener) {
       hearWish = listener;
     },
+    onLost(listener) {
+      hearLoss = listener;
+    },
     reply(reply) {
       socket?.send(JSON.stringify(reply));
     },
     close() {
+      hearLoss = () => {};
       socket?.terminate();
       server.close();
       server.closeAllConnections();

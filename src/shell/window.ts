@@ -79,7 +79,19 @@ export async function openBrowserWindow(
     const { targetId, page } = await attachToPage(browser, findPage(devTools, server.origin, openOutside));
     tellStorageFailure = () =>
       page.tell('Runtime.evaluate', { expression: `dispatchEvent(new Event('pellux:storage-failed'))` });
-    answerUnloadQuestions(page, server.origin, surroundings);
+    const { reloadAtOnce } = answerUnloadQuestions(page, server.origin, surroundings);
+    server.onLost(() => {
+      if (isClosing) return;
+      console.error('[shell] the page lost its connection and is loaded again');
+      reloadAtOnce();
+    });
+    let hasCrashed = false;
+    page.on('Page.loadEventFired', () => (hasCrashed = false));
+    page.on('Inspector.targetCrashed', () => {
+      // It can't even be loaded again: the browser has lost what starts its processes.
+      if (hasCrashed) browser.kill();
+      hasCrashed = true;
+    });
     answerWishes(page, server, areas, openOutside);
     page.on('Page.loadEventFired', pageLoaded);
     await Promise.all([
@@ -93,8 +105,8 @@ export async function openBrowserWindow(
     return { browser, devTools, page, targetId };
   }
 
-  let shown = await showPage(firstBrowser);
   let isClosing = false;
+  let shown = await showPage(firstBrowser);
   let isOpen = true;
 
   /** The main process has all that the user did, and perhaps an export at work: a crash must not end it. */

@@ -8,7 +8,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { ShellPage } from '../../src/shell/page/port';
-import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+import { killChild, launchApp, removeDataDir, type LaunchedApp } from '../support/app';
 import { buildShellPage } from '../support/shell-page/build';
 
 /** The test page's preload script shows it to the page. */
@@ -172,7 +172,7 @@ describe('an open window', () => {
     expect(await app.page.evaluate(() => document.title)).toMatch(/^ready/);
   });
 
-  test('comes back with all it had after a reload and after a crash of the page', async () => {
+  test('comes back with all it had after a reload, a crash of the page and the end of its connection', async () => {
     const mark = () => app.cdp('Runtime.evaluate', { expression: 'localStorage.mark = title = "old"' });
     const state = async () => {
       const { result } = await app.cdp<{ result: { value: string } }>('Runtime.evaluate', {
@@ -189,6 +189,9 @@ describe('an open window', () => {
     await expect.poll(state).toBe('old undefined');
     await mark();
     app.cdp('Page.crash').catch(() => {});
+    await expect.poll(state).toBe('old undefined');
+    await mark();
+    killChild(app, 'network.mojom');
     await expect.poll(state).toBe('old undefined');
   });
 
@@ -262,6 +265,12 @@ describe('what the page stored', () => {
     await vi.waitFor(() => expect(() => process.kill(browser, 0)).toThrow('ESRCH'), 10_000);
 
     app = await launchApp({ entry, dataDir });
+    await expect.poll(() => stored(app)).toEqual(['二', '二', 'ready 2']);
+    // Without it, the browser can start no page.
+    killChild(app, 'type=zygote');
+    const another = app.nextPage();
+    app.cdp('Page.crash').catch(() => {});
+    app = { ...app, page: await another };
     await expect.poll(() => stored(app)).toEqual(['二', '二', 'ready 2']);
     await app.quit();
     await removeDataDir(dataDir);

@@ -337,6 +337,17 @@ describe('mattes', () => {
     expect(model).toHaveBeenCalledTimes(runs);
   });
 
+  test('what nobody could find won’t come, and the part of the edit that needs it is told', async () => {
+    finders.person = { find: () => Promise.reject(new Error('the model is missing')) };
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    const opened = await session.openPreview(photos[0]);
+    const { previewWarning } = await session.renderPreview(
+      edit({ bgReplaceColor: '#ffffff' }),
+      request(opened),
+    );
+    expect(previewWarning).toBe('背景处理未生效：遮罩不可用');
+  });
+
   test('a deferred sky is computed once, for this and every later session of the photo', async () => {
     const matte = held<MattePlane>();
     const model = vi.fn(() => matte.promise);

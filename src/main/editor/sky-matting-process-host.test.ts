@@ -8,13 +8,17 @@ const folder = mkdtempSync(join(tmpdir(), 'pellux-sky-'));
 const starts = join(folder, 'starts');
 /** Does what the model's name says, one request after the other. */
 const WORKER = `
-import { appendFileSync } from 'node:fs';
+import { appendFileSync, existsSync } from 'node:fs';
 appendFileSync(${JSON.stringify(starts)}, '.');
 let last = Promise.resolve();
 process.on('disconnect', () => process.exit());
 process.on('message', ({ id, onnxPath, width, height, rgb }) => {
   last = last.then(async () => {
     if (onnxPath === 'crash') process.exit(133);
+    if (onnxPath.startsWith('crash once') && !existsSync(onnxPath.slice(11))) {
+      appendFileSync(onnxPath.slice(11), '');
+      process.exit(137);
+    }
     if (onnxPath === 'hang') await new Promise(() => {});
     if (onnxPath === 'slow') await new Promise((resolve) => setTimeout(resolve, 300));
     if (onnxPath === 'fail') return process.send({ id, ok: false, error: 'computeSkyMatte: boom' });
@@ -48,7 +52,9 @@ test('one process serves all, and a failure costs only its own request', async (
   expect(started()).toBe(1);
 });
 
-test('after a crash the next request has a new process', async () => {
+test('a request that lost its process has a new one, and fails with that', async () => {
+  const answers = Promise.all([ask(`crash once ${join(folder, 'crashed')}`), ask('sky')]);
+  expect(await answers).toEqual([matte, matte]);
   await expect(ask('crash')).rejects.toThrow('exited unexpectedly');
   expect(await ask('sky')).toEqual(matte);
 });

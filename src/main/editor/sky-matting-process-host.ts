@@ -13,6 +13,8 @@ import {
 const DEFAULT_TIMEOUT_MS = 120_000;
 
 interface Request {
+  /** Its first process was lost with it. */
+  isSecondTry?: true;
   message: WorkerRequestMessage;
   resolve(matte: MattePlane): void;
   reject(error: Error): void;
@@ -95,7 +97,16 @@ function startChild(program: string) {
   worker.on('error', (error) => {
     if (!isRunning) end(new Error(`the sky worker failed to spawn: ${error.message}`));
   });
-  worker.on('exit', (code) => end(new Error(`the sky worker exited unexpectedly (${code})`)));
+  worker.on('exit', (code) => {
+    const [atWork, ...others] = pending.values();
+    pending.clear();
+    const error = new Error(`the sky worker exited unexpectedly (${code})`);
+    end(error);
+    // The system may have ended it, for want of memory: only who brings down two of them is at fault.
+    if (atWork?.isSecondTry) atWork.reject(error);
+    else if (atWork) submit(program, { ...atWork, isSecondTry: true });
+    for (const request of others) if (request) submit(program, request);
+  });
   worker.on('message', (message) => {
     const reply = message as WorkerReplyMessage;
     const request = pending.get(reply.id);

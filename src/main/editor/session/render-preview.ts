@@ -40,7 +40,7 @@ export async function renderPreview(params: ProcessParams, request?: RenderReque
   session.findings.turnTo(request?.displayGeometry?.rotation ?? 0);
   if (request?.previewPass !== 'drag') await findForFrame(session, params, request?.deferHeavyMattes);
   const awaits = session.findings.missing(neededFindings(params));
-  const { width, height, pixels, report, warnings } = await gradeSession(session, params, {
+  const { width, height, pixels, report, warnings, lacked } = await gradeSession(session, params, {
     ...request,
     signal,
   });
@@ -53,7 +53,9 @@ export async function renderPreview(params: ProcessParams, request?: RenderReque
   }
   const lensWarning = lensCorrectWarning(session.preview.raw, session.raw.lensCorrect);
   const skyWarning = replacesSky(params) && whyNoSky(session);
-  const told = [...warnings, skyWarning, lensWarning].filter(Boolean);
+  const told = [...warnings, skyWarning, lensWarning, ...lackedForGood(session, params, lacked)].filter(
+    Boolean,
+  );
   return {
     width,
     height,
@@ -91,6 +93,12 @@ async function findForFrame(session: Session, params: ProcessParams, deferHeavyM
   // It goes on being looked for, for a later frame.
   logPhotoSwitchTrace('sky-deferred', { w: session.preview.width, h: session.preview.height });
 }
+
+/** Most of what a frame lacks is on its way. What nobody could find won't come; of the sky, more is known. */
+const lackedForGood = ({ findings }: Session, params: ProcessParams, lacked: readonly string[]) =>
+  neededFindings(params).some((name) => !isOfSky(name) && findings.failureOf(name))
+    ? lacked.filter((text) => !text.startsWith('换天空'))
+    : [];
 
 function whyNoSky({ findings }: Session): string | false {
   const failure = findings.failureOf('sky');
