@@ -37,7 +37,8 @@ struct PhotoEdges {
 Pass lensDistortionPass(const float* rgb, float* bent, int width, int height, double strength,
                         const Placement& placement, const AffineMap& photoToBuffer) {
   const int rows = std::max(1, 16384 / width);
-  return {(height + rows - 1) / rows, [=, toFrame = placement.toFrame, back = invert(placement.toFrame), edges = PhotoEdges{photoToBuffer}](int block) {
+  return {(height + rows - 1) / rows, [=, toFrame = placement.toFrame, back = invert(placement.toFrame),
+                                       edges = PhotoEdges{photoToBuffer}](int block) {
             const double centreX = placement.frameWidth / 2, centreY = placement.frameHeight / 2;
             const double bend = span * strength / (centreX * centreX + centreY * centreY);
             for (int y = block * rows; y < std::min(height, (block + 1) * rows); y++) {

@@ -162,8 +162,14 @@ export async function startDay(pick: <Item>(items: readonly Item[]) => Item, ran
     await button(app, '开始导出').click();
   }
 
-  async function work(moves: number) {
-    for (let move = 0; move < moves; move++) await (random() < 0.12 ? startExport() : useTool());
+  /** Answers what broke it off. */
+  async function work(moves: number): Promise<Error | null> {
+    try {
+      for (let move = 0; move < moves; move++) await (random() < 0.12 ? startExport() : useTool());
+      return null;
+    } catch (error) {
+      return error as Error;
+    }
   }
 
   /** What is not as it was a second before. */
@@ -206,14 +212,11 @@ export async function startDay(pick: <Item>(items: readonly Item[]) => Item, ran
     work,
 
     /** Answers what is wrong after the death. */
-    async survive(kill: () => void, worked: Promise<void>): Promise<string[]> {
+    async survive(kill: () => void, worked: ReturnType<typeof work>): Promise<string[]> {
       const before = windows;
       const death = Date.now();
       kill();
-      const failure = await worked.then(
-        () => null,
-        (error: Error) => error,
-      );
+      const failure = await worked;
       await pause(1000);
       if (app.process.exitCode !== null || app.process.signalCode !== null) {
         app = await launchApp({ dataDir });

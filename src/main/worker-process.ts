@@ -75,9 +75,10 @@ const LISTENS_WITHIN_MS = 1000;
 export function createWorkerProcess<T extends Tasks>(
   program: string | null,
   tasks: T,
-  { threads, background = false, largePages = false, restMs }: WorkerOptions,
+  options: WorkerOptions,
 ): RunTask<T> {
-  const start = () => startProcess(program!, threads, background, largePages);
+  const { threads, restMs } = options;
+  const start = () => startProcess(program!, options);
   let shared: WorkerProcess | null = null;
   let lastSuspect: Promise<unknown> = Promise.resolve();
   let atWork = 0;
@@ -161,7 +162,7 @@ interface Running {
 
 type WorkerProcess = ReturnType<typeof startProcess>;
 
-function startProcess(program: string, threads: number, background: boolean, largePages: boolean) {
+function startProcess(program: string, { threads, background, largePages }: WorkerOptions) {
   const frames = createFrameExchange(threads);
   const child = forkProgram(program, frames.fds, {
     UV_THREADPOOL_SIZE: String(threads),

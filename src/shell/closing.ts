@@ -96,9 +96,5 @@ export function answerUnloadQuestions(
     // The browser asks nothing on behalf of a page that the user has not touched yet.
     page.tell('Runtime.evaluate', { expression: 'undefined', userGesture: true });
   });
-  page.on('Inspector.targetCrashed', () => {
-    console.error('[shell] the page crashed and is loaded again');
-    page.tell('Page.reload');
-  });
   return { reloadAtOnce };
 }

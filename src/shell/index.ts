@@ -107,6 +107,7 @@ export async function openDesktopShell(options: ShellOptions): Promise<DesktopSh
           schemes,
           sizeFile,
           openOutside,
+          isEnding: () => ending !== null,
           onCloseWish: () => void end(),
           onStorageSetAside: (file) =>
             void tell(`保存项目、标记和设置的文件已损坏，部分内容可能已丢失。损坏的文件已保留：\n${file}`),
@@ -118,6 +119,7 @@ export async function openDesktopShell(options: ShellOptions): Promise<DesktopSh
       } catch (error) {
         return fail(error);
       }
+      if (ending) return ending;
       window.closed.then(() => end(), fail);
       if (isDrivenByTest) await letTestDrive(window.devTools, window.page);
       return window;

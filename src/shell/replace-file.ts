@@ -22,8 +22,7 @@ export async function throughTemporaryFile<Result>(
   { mode }: FileOptions = {},
 ): Promise<Result> {
   await mkdir(folder, { recursive: true });
-  // Not after the file's own name, which may be as long as a name can be.
-  const temporary = join(folder, `${TEMPORARY_PREFIX}${randomUUID()}.tmp`);
+  const temporary = temporaryPath(folder);
   try {
     const handle = await open(temporary, 'wx', mode);
     try {
@@ -38,4 +37,9 @@ export async function throughTemporaryFile<Result>(
   }
 }
 
-export const TEMPORARY_PREFIX = '.pellux-';
+const [PREFIX, SUFFIX] = ['.pellux-', '.tmp'];
+
+/** Not after the file's own name, which may be as long as a name can be. */
+export const temporaryPath = (folder: string) => join(folder, `${PREFIX}${randomUUID()}${SUFFIX}`);
+
+export const isTemporary = (name: string) => name.startsWith(PREFIX) && name.endsWith(SUFFIX);

@@ -20,6 +20,8 @@ export interface BrowserWindow extends ShellWindow {
 
 export interface WindowSurroundings extends LeavingListeners {
   schemes: Schemes;
+  /** The application ends: a browser that goes now has not crashed. */
+  isEnding(): boolean;
   /** The browser had crashed, and another one shows the page again. */
   onReopened(window: BrowserWindow): void;
   /** The page's storage was damaged; this file holds what it was. */
@@ -58,7 +60,7 @@ export async function openBrowserWindow(
   options: WindowOptions,
   surroundings: WindowSurroundings,
 ): Promise<BrowserWindow> {
-  const { schemes, sizeFile, openOutside } = surroundings;
+  const { schemes, sizeFile, openOutside, isEnding } = surroundings;
   let tellStorageFailure = () => {};
   let pageLoaded = () => {};
   const loaded = new Promise<void>((resolve) => (pageLoaded = resolve));
@@ -81,19 +83,23 @@ export async function openBrowserWindow(
       page.tell('Runtime.evaluate', { expression: `dispatchEvent(new Event('pellux:storage-failed'))` });
     const { reloadAtOnce } = answerUnloadQuestions(page, server.origin, surroundings);
     server.onLost(() => {
-      if (isClosing) return;
+      if (isEnding()) return;
       console.error('[shell] the page lost its connection and is loaded again');
       reloadAtOnce();
     });
     let hasCrashed = false;
-    page.on('Page.loadEventFired', () => (hasCrashed = false));
+    page.on('Page.loadEventFired', () => {
+      hasCrashed = false;
+      pageLoaded();
+    });
     page.on('Inspector.targetCrashed', () => {
       // It can't even be loaded again: the browser has lost what starts its processes.
-      if (hasCrashed) browser.kill();
+      if (hasCrashed) return browser.kill();
       hasCrashed = true;
+      console.error('[shell] the page crashed and is loaded again');
+      page.tell('Page.reload');
     });
     answerWishes(page, server, areas, openOutside);
-    page.on('Page.loadEventFired', pageLoaded);
     await Promise.all([
       page.send('Page.enable'),
       answerPausedRequests(page, schemes),
@@ -105,7 +111,6 @@ export async function openBrowserWindow(
     return { browser, devTools, page, targetId };
   }
 
-  let isClosing = false;
   let shown = await showPage(firstBrowser);
   let isOpen = true;
 
@@ -113,12 +118,12 @@ export async function openBrowserWindow(
   async function staysOpen() {
     for (let lastCrash = -Infinity; ; lastCrash = performance.now()) {
       const { inOrder } = await shown.browser.exited;
-      if (inOrder || isClosing) return;
+      if (inOrder || isEnding()) return;
       if (performance.now() - lastCrash < CRASH_PAUSE_MS) throw new Error('窗口反复意外关闭。');
       console.error('[shell] the browser crashed and is started again');
       server.closeDoor();
       shown = await showPage(await startBrowser(`${server.origin}/`, size));
-      if (isClosing) shown.browser.kill();
+      if (isEnding()) shown.browser.kill();
       else surroundings.onReopened(window);
     }
   }
@@ -142,7 +147,6 @@ export async function openBrowserWindow(
     },
     raise: () => raiseWindow(shown.devTools, shown.targetId),
     async close() {
-      isClosing = true;
       if (!isOpen) return;
       const { devTools, page, targetId } = shown;
       await keepWindowSize(sizeFile, size, devTools, targetId).catch(() => {});

@@ -1,4 +1,5 @@
 import sharp, { type Sharp } from 'sharp';
+import type { Rect } from '#shared/rect';
 import type { LaunchedApp } from './app';
 import { pressAndMove } from './drag';
 
@@ -47,13 +48,6 @@ export async function scrollTo(app: LaunchedApp, name: string) {
     }, name);
   if (!found) throw new Error(`The gallery has no photo "${name}"`);
   return cell(app, name);
-}
-
-interface Rect {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
 }
 
 /** What the canvas shows of the photo: a grid of colours, in which brightness and place count, not the grain. */

@@ -37,7 +37,7 @@ const SCENES = {
   '🎂 ': { from: 'coffee.png', last: 'heic' },
   '결혼식 ': { from: 'photographs/denali.webp', last: 'heic' },
 } satisfies Record<string, SceneOf>;
-export type Scene = keyof typeof SCENES;
+type Scene = keyof typeof SCENES;
 
 export const WEDDING_PHOTOS = Object.keys(SCENES).length * BURST.length * HOURS;
 

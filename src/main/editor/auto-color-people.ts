@@ -1,6 +1,7 @@
 import type { AutoColorConditions } from '#shared/auto-color-types';
 import type { RawSourceMeta } from '#shared/decode-types';
 import type { FaceBox } from '#shared/face-box';
+import type { RgbFrame } from '#shared/pixel-frames';
 import { ramp } from '#shared/ramps';
 import { autoColorConditions } from './auto-color-raw';
 import type { Samples } from './decode/photo-codec';
@@ -21,7 +22,7 @@ export const shareOfPeople = (faces: readonly FaceBox[]): number =>
 
 /** Looks for faces, unless they are known. */
 export async function conditionsOf(
-  whole: Samples,
+  whole: Samples | RgbFrame,
   raw: RawSourceMeta | null,
   findings: PhotoFindings,
 ): Promise<AutoColorConditions> {

@@ -1,8 +1,18 @@
-import { access, constants, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import {
+  access,
+  constants,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  rm,
+  utimes,
+  writeFile,
+} from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { installAtEnd, installUpdate, runningApplication } from './install';
+import { installAtEnd, installUpdate, removeBrokenOffCopies, runningApplication } from './install';
 
 test('an AppImage is replaced at its place and started anew, or the user is shown what to do', async () => {
   const root = await mkdtemp(join(tmpdir(), 'pellux-install-'));
@@ -46,8 +56,10 @@ test('a bundle on a Mac gives way to the one in the archive, and stays when that
   await mkdir(dirname(program), { recursive: true });
   await writeFile(program, 'old');
   await writeFile(archive, '');
-  // Unpacks as the system's own program does.
-  const ditto = 'mkdir -p "$4/Orvane Tavio.app/Contents" && echo new >"$4/Orvane Tavio.app/Contents/program"';
+  // Unpacks as the system's own program does, and leaves what a killed run would.
+  const ditto = `
+    cp -r "$4" "$(echo "$4" | sed 's/[.]pellux-/.pellux-killed-/')"
+    mkdir -p "$4/Orvane Tavio.app/Contents" && echo new >"$4/Orvane Tavio.app/Contents/program"`;
   const give = (script: string) => writeFile(join(root, 'ditto'), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   vi.stubEnv('PATH', `${root}:${process.env.PATH}`);
 
@@ -58,7 +70,11 @@ test('a bundle on a Mac gives way to the one in the archive, and stays when that
   await give(ditto);
   await installAtEnd(bundle, archive, signal);
   expect(await readdir(join(bundle, 'Contents'))).toEqual(['program']);
-  expect((await readdir(root)).sort()).toEqual(['Tavio.app', 'ditto']);
+
+  const [left] = (await readdir(root)).filter((name) => name.includes('killed'));
+  await utimes(join(root, left), 0, 0);
+  removeBrokenOffCopies(bundle);
+  await vi.waitFor(async () => expect((await readdir(root)).sort()).toEqual(['Tavio.app', 'ditto']));
   vi.unstubAllEnvs();
   await rm(root, { recursive: true });
 });

@@ -1,6 +1,6 @@
 import { execFile, spawn } from 'node:child_process';
 import { createReadStream, renameSync } from 'node:fs';
-import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { mkdir, readdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { errorMessage } from '#shared/error-message';
@@ -9,7 +9,7 @@ import type { AppActionResult } from '#shared/update-types';
 import { removeAbandonedFiles } from '#shell/add-file';
 import { runningAppImage } from '#shell/app-image';
 import type { DesktopShell } from '#shell/port';
-import { replaceFile } from '#shell/replace-file';
+import { replaceFile, temporaryPath } from '#shell/replace-file';
 
 type Shell = Pick<DesktopShell, 'onExit' | 'openExternal' | 'quit' | 'restart' | 'showItemInFolder'>;
 
@@ -19,7 +19,7 @@ export function runningApplication(program = process.execPath): string | null {
 }
 
 /** The running one goes on with the files that it was started from. Nothing remains of a copy that is given up. */
-export async function replaceApplication(application: string, update: string, signal?: AbortSignal) {
+async function replaceApplication(application: string, update: string, signal?: AbortSignal) {
   if (application.endsWith('.app')) await replaceBundle(application, update, signal);
   else await replaceFile(application, contentOf(update, signal), { mode: 0o755 });
   // As large as the application, it would lie in the cache until the next update.
@@ -32,7 +32,8 @@ async function* contentOf(file: string, signal?: AbortSignal): AsyncGenerator<Ui
 }
 
 async function replaceBundle(bundle: string, archive: string, signal?: AbortSignal) {
-  const folder = await mkdtemp(join(dirname(bundle), '.pellux-'));
+  const folder = temporaryPath(dirname(bundle));
+  await mkdir(folder);
   try {
     await promisify(execFile)('ditto', ['-x', '-k', archive, folder], { signal });
     const [unpacked] = await readdir(folder);

@@ -22,7 +22,7 @@ const writeBytes = promisify(write);
 
 const MAX_TRANSFER = GIB;
 /** For a few of the largest photos. */
-const ROOMY = 2 ** 31;
+const ROOMY = 2 * GIB;
 
 function roomyFolder(): string {
   try {

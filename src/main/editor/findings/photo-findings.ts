@@ -162,7 +162,7 @@ export function openFindings(photo: string, told: Findings = {}, owner: object =
     /** As the edit does. */
     turnTo: (rotation: Rotation) => void (turn = rotation),
     /** Ends in any case: what can't be found is missing, and isn't looked for again by this owner. */
-    async ensure(names: readonly FindingName[], whole: Samples) {
+    async ensure(names: readonly FindingName[], whole: Samples | RgbFrame) {
       longEdge = Math.max(longEdge, Math.min(FINDING_LONG_EDGE, Math.max(whole.width, whole.height)));
       let small: Promise<RgbFrame> | undefined;
       const picture = () => (small ??= fitFrame(whole, FINDING_LONG_EDGE));

@@ -28,10 +28,7 @@ export async function runAutoColor(previewSessionId?: string): Promise<AutoColor
   };
   const { preview, findings } = session;
   try {
-    const colour = await predictAutoColor(
-      preview,
-      conditionsOf({ ...preview, samples: preview.rgb }, preview.raw, findings),
-    );
+    const colour = await predictAutoColor(preview, conditionsOf(preview, preview.raw, findings));
     checkWanted();
     const rgb = await applyAutoColor(colour, preview);
     checkWanted();

@@ -5,7 +5,7 @@ import { getPreviewSessionId, sessionFor, type Session } from './state';
 export { SKY_MATTING_CANCELLED } from '../findings/photo-findings';
 
 export const ensureFindings = ({ findings, preview }: Session, ...names: FindingName[]) =>
-  findings.ensure(names, { ...preview, samples: preview.rgb });
+  findings.ensure(names, preview);
 
 export const ensureHairMatte = (session: Session) => ensureFindings(session, 'person');
 export const ensureSkyMatte = (session: Session) => ensureFindings(session, 'sky');

@@ -85,11 +85,14 @@ const graded = new WeakMap<RgbFrame, { key: string; rgb: Float32Array }>();
 async function gradedAlong(
   picture: RgbFrame,
   params: Partial<ProcessParams>,
-  { placement, photoToBuffer, takeSpare: _, ...context }: RenderContext,
+  { placement, photoToBuffer, ...context }: RenderContext,
 ): Promise<RgbFrame> {
   const toBuffer = compose(scaling(picture, UNIT), photoToBuffer);
   const own: RenderContext = {
     ...context,
+    // The frame's memory is not for a small picture.
+    takeSpare: undefined,
+    rgba: undefined,
     photoToBuffer: scaling(UNIT, picture),
     placement: placement && { ...placement, toFrame: compose(toBuffer, placement.toFrame) },
   };

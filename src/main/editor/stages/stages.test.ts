@@ -140,3 +140,16 @@ test('what replaces a background has all the colours of the picture, the automat
     expect(await edit({ exposure, bgCleanupStrength: 1 })).toBeCloseTo(before, 2);
   }
 });
+
+test('a new background is the same where the picture is finished in memory for a file', async () => {
+  const [width, height] = [40, 30];
+  const grey = (size: number) => new Float32Array(3 * size).fill(0.4);
+  const plane = (value: number) => ({ data: Float32Array.of(value), width: 1, height: 1 });
+  const grade = async (rgba?: Uint8ClampedArray<ArrayBuffer>) => {
+    const backdrop = { plain: { rgb: grey(20 * 15), width: 20, height: 15 }, lift: plane(0) };
+    const findings: Findings = { person: plane(0), backdrop };
+    const params = { exposure: 0.3, bgCleanupStrength: 1 };
+    return (await gradeToRgba(grey(width * height), width, height, params, { findings, rgba })).pixels;
+  };
+  expect(isSame(await grade(new Uint8ClampedArray(4 * width * height)), await grade())).toBe(true);
+});

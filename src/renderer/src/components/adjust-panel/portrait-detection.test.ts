@@ -13,7 +13,7 @@ vi.mock('../../lib/portrait-vision', () => ({
   },
 }));
 
-test('a body that was made slimmer on another photo is looked for, whatever tools are open', async () => {
+test('a face or a body that was reshaped on another photo is looked for, whatever tools are open', async () => {
   const { editor, pass, open } = await startEditor({
     'editor:renderOriginalPreview': () => ({ width: 6, height: 4, pixels: new Uint8ClampedArray(96) }),
     'editor:detectFaceBoxes': () => [],
@@ -24,6 +24,9 @@ test('a body that was made slimmer on another photo is looked for, whatever tool
   await open(photo('a'));
   await pass(1000);
   expect(asked).toEqual([]);
+  editor.setParam('slimFace', 0.5);
+  await pass(2000);
+  expect([asked.includes('faceMeshes'), asked.includes('poses')]).toEqual([true, false]);
   editor.setParam('bodySlim', 0.5);
   await pass(2000);
   expect([editor.bodyPoseStatus, asked.filter((task) => task === 'poses').length]).toEqual(['ready', 1]);

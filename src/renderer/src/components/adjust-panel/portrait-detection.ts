@@ -1,5 +1,5 @@
 import { watch, type Ref } from 'vue';
-import { stageEntry } from '#shared/stages';
+import { neededFindings } from '#shared/stages';
 import { useEditorStore } from '../../stores/editor';
 
 /** Looks for the people in the photo as soon as the portrait tools are open and the photo has come to rest. */
@@ -7,8 +7,7 @@ export function usePortraitDetection(isOpen: Readonly<Ref<boolean>>) {
   const editor = useEditorStore();
   const seenPhotoIds = new Set<string>();
 
-  const isResting = () => editor.status === 'ready' && !editor.photoSwitchPhase;
-  const restingPhotoId = () => (isOpen.value && isResting() ? editor.photo?.id : undefined);
+  const restingPhotoId = () => (isOpen.value && editor.isResting ? editor.photo?.id : undefined);
 
   /** A photo's first detection takes no earlier result; nor does one that the user asks for. */
   function detect(photoId: string, reason: 'category-select' | 'photo-ready') {
@@ -27,18 +26,18 @@ export function usePortraitDetection(isOpen: Readonly<Ref<boolean>>) {
     detect(photoId, 'photo-ready');
   });
 
-  // A slimmer body may come with the edit of another photo, whatever tools are open.
+  // An edit that needs them may come from another photo, whatever tools are open.
   watch(
-    () =>
-      editor.bodyPoseStatus === 'idle' &&
-      isResting() &&
-      editor.params !== null &&
-      stageEntry('body').hasWork(editor.params),
-    (isMissing) => {
-      if (!isMissing) return;
-      // They tell how many people there are.
+    () => {
+      const needed = editor.isResting && editor.params ? neededFindings(editor.params) : [];
+      if (editor.bodyPoseStatus === 'idle' && needed.includes('pose')) return 'pose';
+      return editor.faceGeomsStatus === 'idle' && needed.includes('faces') ? 'faces' : null;
+    },
+    (missing) => {
+      if (!missing) return;
+      // They also tell how many people there are.
       if (editor.faceGeomsStatus === 'idle') void editor.ensureFaceGeoms();
-      void editor.ensureBodyPose();
+      if (missing === 'pose') void editor.ensureBodyPose();
     },
   );
 

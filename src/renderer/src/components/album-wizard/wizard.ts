@@ -152,8 +152,10 @@ export function useAlbumWizard({ albumId: givenId, albumName: givenName, close, 
   /** Right here: on the way to the user centre, what was typed would be lost. */
   async function authorizeDrive() {
     isAuthorizing.value = true;
-    if ((await auth.authorizePan()) && isDriveMissing.value) error.value = '';
+    const isBound = await auth.authorizePan();
     isAuthorizing.value = false;
+    if (!isBound) toast(auth.error || '授权未完成，请重试');
+    else if (isDriveMissing.value) error.value = '';
   }
 
   async function createAlbum() {

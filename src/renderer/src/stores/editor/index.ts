@@ -116,6 +116,9 @@ function getters() {
     /** One that is being opened takes no masks yet; one that is being rendered does. */
     takesMasks: computed(() => state.photo !== null && state.params !== null && state.status !== 'loading'),
 
+    /** The photo is open and shows its newest frame: time for what can wait. */
+    isResting: computed(() => state.status === 'ready' && !state.photoSwitchPhase),
+
     selectedLocalLayer: computed(selectedStoredLayer),
 
     canUndo: computed(

@@ -76,12 +76,13 @@ export async function refreshSamDraftOverlay() {
 export async function confirmSamPick() {
   const points = state.samDraftPoints;
   if (!liveParams() || points.length === 0) return;
+  // The last decode goes on showing, unless it is that of other points.
+  const mask = shownPoints === points ? state.localMaskOverlay : null;
   const id = newLayerId();
   const layer = createLocalAdjustmentLayer('sam', id, {
     name: numberedName('点选', 'sam'),
     samPoints: points.map((point) => ({ ...point })),
-    ...(shownPoints === points &&
-      state.localMaskOverlay && { samShare: maskShare(state.localMaskOverlay.pixels, 255) }),
+    ...(mask && { samShare: maskShare(mask.pixels, 255) }),
     maskArtifactId: id,
   });
   const frame = addLayer(layer);
@@ -92,7 +93,6 @@ export async function confirmSamPick() {
   state.samPickMode = false;
   state.samDraftPoints = [];
   state.samPickHint = null;
-  // The last decode goes on showing, unless it is that of other points.
-  if (state.localMaskOverlay && shownPoints === points) noteDrawnMask();
+  if (mask) noteDrawnMask();
   await frame;
 }

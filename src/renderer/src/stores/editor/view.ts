@@ -95,13 +95,13 @@ export async function syncInspectOverlay(view: InspectOverlayView): Promise<bool
 }
 
 /** Only the newest piece is ever looked at: they share their memory. */
-let pixels = new Uint8ClampedArray();
+let memory = new ArrayBuffer(0);
 
 function pieceOf({ packed, ...piece }: Extract<SentInspectResult, { ok: true }>): InspectOverlayFrame {
   const { width, height } = piece;
   const length = 4 * width * height;
-  if (pixels.buffer.byteLength < length) pixels = new Uint8ClampedArray(length);
-  const rgba = unpackPixels(packed, width, height, new Uint8ClampedArray(pixels.buffer, 0, length));
+  if (memory.byteLength < length) memory = new ArrayBuffer(length);
+  const rgba = unpackPixels(packed, width, height, new Uint8ClampedArray(memory, 0, length));
   freeMemory(packed.buffer);
   return { ...piece, rgba };
 }
