@@ -112,11 +112,14 @@ test('the red of a mask is there for its tools and on demand, and goes with its 
   await page.getByRole('tab', { name: '局部调色' }).click();
 });
 
-test('the tool in the hand is seen over the photo as it was, too', async () => {
+test('the tool in the hand is seen over the photo as it was, too, and goes with its tab', async () => {
   const { x, y } = await place(0.5, 0.5);
   await button('查看对比').click();
   await button('查看效果').waitFor();
   await button(/^画笔/).click();
   await page.mouse.move(x, y);
   await page.locator('.mask-guides .tool').waitFor();
+  await page.getByRole('tab', { name: '色彩调节' }).click();
+  await page.mouse.move(x, y + 1);
+  await page.locator('.mask-guides .tool').waitFor({ state: 'detached' });
 });
