@@ -45,12 +45,12 @@ export function libraryHandlers(
 
   async function findReplaced(projectId: string): Promise<PhotoIdRemap[]> {
     const photos = lastList?.projectId === projectId ? lastList.photos : [];
-    const unknown = photos.filter((photo) => !compared.has(photo));
-    if (unknown.length === 0) return [];
-    const notesFile = photoIndexPath(shotsFolder, projectId);
-    const replaced = await runScan('findReplacedPhotos', [notesFile, unknown]);
+    if (photos.every((photo) => compared.has(photo))) return [];
+    // By their files: to hand a long list over would hold up the event loop.
+    const [notesFile, indexFile] = [shotsFolder, indexFolder].map((at) => photoIndexPath(at, projectId));
+    const replaced = await runScan('findReplacedPhotos', [notesFile, indexFile]);
     for (const photo of replaced) await onReplaced(photo);
-    for (const photo of unknown) compared.add(photo);
+    for (const photo of photos) compared.add(photo);
     return replaced;
   }
 

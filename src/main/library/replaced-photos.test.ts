@@ -1,4 +1,4 @@
-import { mkdtemp, rm, stat, utimes } from 'node:fs/promises';
+import { mkdtemp, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp, { type Exif } from 'sharp';
@@ -30,8 +30,10 @@ async function lay(id: string, exif: Exif['IFD2'] | null) {
     await utimes(path, writes, writes);
   }
   const { size, mtimeMs } = await stat(path);
+  const index = join(folder, 'index.json');
   const photo = { id, path, name: 'IMG_0001.JPG', ext: 'jpg', size, mtimeMs };
-  const [replaced] = await findReplacedPhotos(join(folder, 'notes', 'p.json'), [photo]);
+  await writeFile(index, JSON.stringify([photo]));
+  const [replaced] = await findReplacedPhotos(join(folder, 'notes', 'p.json'), index);
   return replaced?.to;
 }
 

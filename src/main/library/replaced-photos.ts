@@ -6,6 +6,7 @@ import { replaceFile } from '#shell/replace-file';
 import { readCaptureData, type CaptureData } from '../editor/decode/capture-data';
 import { plainValue } from '../editor/decode/exif-directories';
 import { mapAtOnce } from '../map-at-once';
+import { parsePhotoIndex } from './photo-index-cache';
 
 /**
  * When the photo was taken, to the second, and what else its file tells of the moment and the camera. Programs that
@@ -20,13 +21,12 @@ type Notes = Record<string, { version: string; shots: Record<string, Shot> }>;
 const AT_ONCE = 4;
 
 /**
- * Cameras give their names again, such as on a formatted card. Answers the photos of the list in whose place now
+ * Cameras give their names again, such as on a formatted card. Answers the photos of the index in whose place now
  * lies another one, with the id for that one: its own if it has lain there before. The notes tell what lay there.
  */
-export async function findReplacedPhotos(
-  notesFile: string,
-  photos: readonly LibraryPhoto[],
-): Promise<PhotoIdRemap[]> {
+export async function findReplacedPhotos(notesFile: string, indexFile: string): Promise<PhotoIdRemap[]> {
+  const index = await readIfThere(indexFile);
+  const photos = (index && parsePhotoIndex(index)) ?? [];
   const notes = await readNotes(notesFile);
   const changed = photos.filter((photo) => {
     const note = notes[photo.path];
