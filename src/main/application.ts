@@ -27,6 +27,7 @@ import { cullingHandlers } from './culling/handlers';
 import { warmUpDecodeChild } from './editor/decode-preview-process-host';
 import { exportHandlers } from './editor/export/handlers';
 import { editorHandlers } from './editor/handlers';
+import { partFromReplacedPhoto } from './editor/photo-edit-handlers';
 import { applyPhotoSwitchMainCachePolicy } from './editor/photo-switch-machine-policy';
 import { styleLutHandlers } from './editor/style-lut-handlers';
 import { turnsDone } from './file-turns';
@@ -94,7 +95,7 @@ export async function openApplication(shell: DesktopShell) {
     ...appHandlers({ shell, version, installationResources }),
     ...updater.handlers,
     ...machineHandlers({ shell }),
-    ...libraryHandlers(shell, thumbRegistry),
+    ...libraryHandlers(shell, thumbRegistry, partFromReplacedPhoto(shell.folders, thumbFolder)),
     ...editorHandlers(shell.folders, thumbFolder),
     ...exportHandlers({ shell, push: bridge.push, photos: thumbRegistry }),
     ...styleLutHandlers(shell),

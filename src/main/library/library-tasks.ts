@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises';
+import type { LibraryPhoto } from '#shared/library-types';
 
 /**
  * What runs in processes of its own: it may wait long for a drive, or be brought down by a damaged photo.
@@ -9,6 +10,8 @@ export const libraryTasks = {
   scanFolder: async (folder: string) => (await import('./scanner')).scanFolder(folder),
   resolvePaths: async (paths: string[]) => (await import('./scanner')).resolvePaths(paths),
   projectRootFromDrop: async (paths: string[]) => (await import('./scanner')).projectRootFromDrop(paths),
+  findReplacedPhotos: async (notesFile: string, photos: LibraryPhoto[]) =>
+    (await import('./replaced-photos')).findReplacedPhotos(notesFile, photos),
   trimFolder: async (folder: string, maxBytes: number) =>
     (await import('./trim-folder')).trimFolder(folder, maxBytes),
   /** A network drive may take minutes to answer: no thread of the main process waits for it. */

@@ -2,7 +2,7 @@ import { open } from 'node:fs/promises';
 import sharp from 'sharp';
 import { readRawPreview } from '#pellux-native';
 import { openDirectories, type ExifEntry, type ReadAt } from './exif-directories';
-import { imageKindOf } from '../decode/photo-codec';
+import { imageKindOf } from './photo-codec';
 
 /** What a file tells about how, when, where and by whom its photo was taken. */
 export interface CaptureData {
