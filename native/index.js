@@ -17,6 +17,7 @@ export const {
   lensfunDetail,
   framePicture,
   quantizeRgba,
+  packFrame,
   packPixels,
   shrinkFrame,
   shrinkPicture,
