@@ -518,6 +518,8 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   exports["version"] = PELLUX_VERSION;
 #ifdef __x86_64__
   exports["processorHasAvx2"] = bool(__builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma"));
+  // The first processors with vectors of this size slow down for them; those that don't have this as well.
+  exports["processorHasAvx512"] = bool(__builtin_cpu_supports("avx512vbmi2"));
 #endif
   return exports;
 }

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+import { endApp, launchApp, type LaunchedApp } from '../support/app';
 
 const PHOTOS = 12;
 /** Six columns */
@@ -29,10 +29,7 @@ beforeAll(async () => {
   for (let i = 1; i <= PHOTOS; i++) await makePhoto(join(folder, `IMG_${i}.jpg`), 16 * i);
 });
 
-afterAll(async () => {
-  await app?.quit();
-  await removeDataDir(app.dataDir);
-});
+afterAll(() => endApp(app));
 
 const cell = (number: number) => page.getByRole('option', { name: `IMG_${number}.jpg`, exact: true });
 const press = async (...keys: string[]) => {

@@ -19,8 +19,8 @@ import { autoColorParams } from '../auto-color';
 import type { Samples } from '../decode/photo-codec';
 import { openSource, type OpenedSource } from '../decode/source-decoder';
 import { renderSource, type ColourOfPhoto } from '../export-render';
-import { FINDING_LONG_EDGE, loadModelsFor } from '../findings/finders';
-import { findingsOfFile, type PhotoFindings } from '../findings/photo-findings';
+import { FINDING_LONG_EDGE } from '../findings/finders';
+import { findingsOfFile, loadModelsForFile, type PhotoFindings } from '../findings/photo-findings';
 import { autoColorOfFile } from './auto-color-of-file';
 
 type Grade = Pick<BatchExportRequest, 'mode' | 'params' | 'geometry'> & { recipe?: BatchGradeRecipe | null };
@@ -53,7 +53,8 @@ export async function prepareBatchPhoto(
   };
   const needed = neededFindings(plan.params ?? {});
   if (plan.manualDelta) needed.push('faceBoxes');
-  loadModelsFor(needed);
+  // Should one be missing, its search tells.
+  loadModelsForFile(needed, sourcePath, rawDecode).catch(() => {});
   // Last: once it is open, it has to be read or dropped.
   const source = await openSource(
     sourcePath,

@@ -408,7 +408,7 @@ test('the open photo goes where its user says, and never over itself', async () 
 
   // Whoever closes the window now still gets the file.
   void save({ destDir: target, suggestedFileName: 'last' });
-  await exitWork(new AbortController().signal);
+  await exitWork(new AbortController().signal, false);
   expect(await readdir(target)).toContain('last.jpg');
 
   const params: ProcessParams = { ...getDefaultParams(), slimFace: 0.5 };

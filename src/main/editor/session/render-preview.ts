@@ -19,6 +19,7 @@ import { quantizeSrgbToRgba8OffMain } from '../quantize-rgba-worker-host';
 import { gradeToRgba } from '../render-common';
 import { isRenderRequestCurrent, noteRenderRequestStarted } from '../render-request-state';
 import type { EditContext } from '../stages/apply-edit';
+import { LACKED_SKY } from '../stages/image';
 import { ensureFindings } from './mattes';
 import { activeSession, NO_SESSION, sessionFor, type Session } from './state';
 
@@ -99,7 +100,7 @@ async function findForFrame(session: Session, params: ProcessParams, deferHeavyM
 /** Most of what a frame lacks is on its way. What nobody could find won't come; of the sky, more is known. */
 const lackedForGood = ({ findings }: Session, params: ProcessParams, lacked: readonly string[]) =>
   neededFindings(params).some((name) => !isOfSky(name) && findings.failureOf(name))
-    ? lacked.filter((text) => !text.startsWith('换天空'))
+    ? lacked.filter((text) => text !== LACKED_SKY)
     : [];
 
 function whyNoSky({ findings }: Session): string | false {

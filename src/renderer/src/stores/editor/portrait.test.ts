@@ -219,3 +219,19 @@ test('with the lens corrected people are looked for again, with another white ba
   expect(statuses()).toEqual(['ready', 'ready', 'ready']);
   expect(vision.asked).toEqual(expect.arrayContaining(['faceMeshes', 'poses']));
 });
+
+test('a face or a body that was reshaped on another photo is looked for, whatever tools are open', async () => {
+  const { editor, pass, open } = await startPortraits();
+  await open(a);
+  await pass(1000);
+  expect(vision.asked).toEqual([]);
+  editor.setParam('slimFace', 0.5);
+  await pass(2000);
+  expect([vision.asked.includes('faceMeshes'), vision.asked.includes('poses')]).toEqual([true, false]);
+  editor.setParam('bodySlim', 0.5);
+  await pass(2000);
+  expect([editor.bodyPoseStatus, vision.asked.filter((task) => task === 'poses').length]).toEqual([
+    'ready',
+    1,
+  ]);
+});
