@@ -36,6 +36,7 @@
       'src/operators/tone_curves.cpp',
       'src/operators/vignette.cpp',
       'src/operators/white_balance.cpp',
+      'src/pack_frame.cpp',
       'src/pack_pixels.cpp',
       'src/radial_blur.cpp',
       'src/raw/camera_look.cpp',

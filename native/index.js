@@ -21,6 +21,7 @@ export const {
   lensfunDetail,
   framePicture,
   quantizeRgba,
+  packFrame,
   packPixels,
   shrinkFrame,
   shrinkPicture,

@@ -20,8 +20,9 @@ import type { Samples } from '../decode/photo-codec';
 import { openSource, type OpenedSource } from '../decode/source-decoder';
 import { renderSource, type ColourOfPhoto } from '../export-render';
 import { FINDING_LONG_EDGE } from '../findings/finders';
-import { findingsOfFile, loadModelsForFile, type PhotoFindings } from '../findings/photo-findings';
+import { findingsOfFile, type PhotoFindings } from '../findings/photo-findings';
 import { autoColorOfFile } from './auto-color-of-file';
+import { loadForEdit } from './prepare';
 
 type Grade = Pick<BatchExportRequest, 'mode' | 'params' | 'geometry'> & { recipe?: BatchGradeRecipe | null };
 
@@ -53,8 +54,7 @@ export async function prepareBatchPhoto(
   };
   const needed = neededFindings(plan.params ?? {});
   if (plan.manualDelta) needed.push('faceBoxes');
-  // Should one be missing, its search tells.
-  loadModelsForFile(needed, sourcePath, rawDecode).catch(() => {});
+  void loadForEdit(plan.params ?? {}, needed, sourcePath, rawDecode);
   // Last: once it is open, it has to be read or dropped.
   const source = await openSource(
     sourcePath,
