@@ -8,6 +8,7 @@ import { systemDesktop, type Desktop } from './desktop';
 import { findFolders, keepToUser } from './folders';
 import type { DesktopShell, ExitWork, GraphicsDevice, ShellOptions } from './port';
 import { createSchemes } from './schemes';
+import { openOnce } from './single-dialogs';
 import { becomeOnlyInstance } from './single-instance';
 import { desktopOfTest, isDrivenByTest, letTestDrive } from './test-driver';
 import { readSecretKey } from './secret-key';
@@ -47,11 +48,11 @@ export async function openDesktopShell(options: ShellOptions): Promise<DesktopSh
   // A failure is told when the window is to open.
   await Promise.allSettled([begun]);
 
-  async function runExitWork() {
+  async function runExitWork(restarts: boolean) {
     const signal = AbortSignal.timeout(exitTimeoutMs - cleanUpMs);
     for (const work of exitWork.reverse()) {
       try {
-        await work(signal);
+        await work(signal, restarts);
       } catch (error) {
         console.error('[shell] work at the end failed:', error);
       }
@@ -64,7 +65,7 @@ export async function openDesktopShell(options: ShellOptions): Promise<DesktopSh
       for (const visit of visits) visit.close();
       if (window) await window.close();
       else await abandonWindow();
-      await withinTime(runExitWork(), exitTimeoutMs, 'work at the end takes too long');
+      await withinTime(runExitWork(restart), exitTimeoutMs, 'work at the end takes too long');
       instance?.close();
       if (restart) startAgain();
       return process.exit(status);
@@ -99,6 +100,7 @@ export async function openDesktopShell(options: ShellOptions): Promise<DesktopSh
 
   return {
     ...desktop,
+    dialogs: openOnce(desktop.dialogs),
     folders,
     serveScheme: schemes.serve,
     async openWindow(windowOptions) {
