@@ -45,9 +45,9 @@ interface Tool {
   none: string;
 }
 
-function sliderOf(category: string, section: string | null, name: string): Tool {
+function sliderOf(tabs: readonly string[], section: string | null, name: string): Tool {
   const show = async (app: LaunchedApp) => {
-    await tab(app, category).click();
+    for (const each of tabs) await tab(app, each).click();
     if (!section) return;
     const header = app.page.locator('.accordion-toggle', { hasText: section }).first();
     if ((await header.getAttribute('aria-expanded')) === 'false') await header.click();
@@ -68,14 +68,14 @@ function sliderOf(category: string, section: string | null, name: string): Tool 
 }
 
 const TOOLS: readonly Tool[] = [
-  sliderOf('色彩调节', '影调', '曝光'),
-  sliderOf('色彩调节', '影调', '对比度'),
-  sliderOf('色彩调节', '细节', '清晰度'),
-  sliderOf('人像美化', '磨皮', '磨皮强度'),
-  sliderOf('人像美化', '全身美白', '全身美白'),
-  sliderOf('人像美化', '脸型', '瘦脸'),
-  sliderOf('人像美化', null, '祛细褶皱'),
-  sliderOf('图像美化', null, '光影均匀'),
+  sliderOf(['色彩调节'], '影调', '曝光'),
+  sliderOf(['色彩调节'], '影调', '对比度'),
+  sliderOf(['色彩调节'], '细节', '清晰度'),
+  sliderOf(['人像美化'], '磨皮', '磨皮强度'),
+  sliderOf(['人像美化'], '全身美白', '全身美白'),
+  sliderOf(['人像美化'], '脸型', '瘦脸'),
+  sliderOf(['人像美化'], null, '祛细褶皱'),
+  sliderOf(['图像美化', '背景清理'], null, '光影均匀'),
   {
     name: 'stars',
     values: ['1', '2', '3', '4', '5'],
