@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import vue from '@vitejs/plugin-vue';
 import { defineConfig, type Plugin } from 'vite';
 
@@ -20,12 +21,39 @@ function freeClosedLayers(): Plugin {
   };
 }
 
+/** The parts of the Chinese font for which the page's first picture waits load beside its scripts. */
+function preloadChinese(): Plugin {
+  const font = 'node_modules/@fontsource-variable/noto-sans-sc';
+  const sample = JSON.parse(readFileSync('src/renderer/src/ui/chinese-sample.json', 'utf8')) as string;
+  const isIn = (code: number, ranges: string) =>
+    ranges.split(',').some((range) => {
+      const [from, to = from] = range.slice('U+'.length).split('-');
+      return code >= parseInt(from, 16) && code <= parseInt(to, 16);
+    });
+  return {
+    name: 'preload-chinese',
+    transformIndexHtml: {
+      // Before the files get their names in the build.
+      order: 'pre',
+      handler() {
+        const styles = readFileSync(`${font}/wght.css`, 'utf8');
+        const parts = [...styles.matchAll(/url\(\.\/(.+?)\)[^}]+unicode-range: ([^;]+)/g)];
+        return [...sample].map((character) => {
+          const [, file] = parts.find(([, , ranges]) => isIn(character.codePointAt(0)!, ranges))!;
+          const attrs = { rel: 'preload', as: 'font', crossorigin: true, href: `../../${font}/${file}` };
+          return { tag: 'link', attrs, injectTo: 'head' };
+        });
+      },
+    },
+  };
+}
+
 /** The page. `scripts/build.mjs` builds it with the other two parts of the application. */
 export default defineConfig({
   root: 'src/renderer',
   // The page is served from a port that changes, and from files in a package.
   base: './',
-  plugins: [vue(), freeClosedLayers()],
+  plugins: [vue(), freeClosedLayers(), preloadChinese()],
   build: {
     outDir: '../../out/renderer',
     emptyOutDir: true,

@@ -36,6 +36,7 @@
       'src/operators/tone_curves.cpp',
       'src/operators/vignette.cpp',
       'src/operators/white_balance.cpp',
+      'src/pack_frame.cpp',
       'src/pack_pixels.cpp',
       'src/radial_blur.cpp',
       'src/raw/camera_look.cpp',
@@ -98,8 +99,11 @@
         'targets': [
           {
             'target_name': 'pellux_native_avx2',
-            # Tuned for a processor whose vectors can read from tables.
-            'cflags_cc': ['-mavx2', '-mfma', '-mtune=haswell'],
+            'cflags_cc': ['-mavx2', '-mfma'],
+          },
+          {
+            'target_name': 'pellux_native_avx512',
+            'cflags_cc': ['-march=x86-64-v4', '-mprefer-vector-width=512'],
           },
         ],
       },

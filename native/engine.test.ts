@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { createRequire } from 'node:module';
 import { describe, expect, test } from 'vitest';
+import { packedLength, unpackFrame } from '#shared/packed-frame';
 import { unpackPixels } from '#shared/packed-pixels';
 import { COLOR_SLIDER_KEYS } from '#shared/process-params';
 import {
@@ -10,6 +11,7 @@ import {
   hasLensfun,
   hasLibRaw,
   lensfunDetail,
+  packFrame,
   packPixels,
   processColorGradeBundle,
   quantizeRgba,
@@ -71,6 +73,31 @@ test('a packed picture comes back as it was', async () => {
       const back = unpackPixels(packed, width, height, new Uint8ClampedArray(rgba.length));
       expect(Buffer.from(back.buffer).equals(Buffer.from(rgba.buffer))).toBe(true);
     }
+  }
+});
+
+test('a packed frame comes back with its greys exact, its colours to three steps and its edges in place', () => {
+  const through = (rgba: Uint8ClampedArray, width: number, height: number) => {
+    const packed = packFrame(rgba, width, height, new Uint8Array(packedLength(width, height)));
+    return unpackFrame(packed, width, height, new Uint8ClampedArray(rgba.length));
+  };
+  for (const [width, height] of [
+    [16, 16],
+    [17, 15],
+    [33, 67],
+    [1, 1],
+  ] as const) {
+    const greys = Uint8ClampedArray.from({ length: width * height * 4 }, (_, index) =>
+      index % 4 === 3 ? 255 : (index >> 2) % 256,
+    );
+    expect(through(greys, width, height)).toEqual(greys);
+  }
+
+  const steps = [0, 64, 128, 192, 255];
+  for (const color of steps.flatMap((r) => steps.flatMap((g) => steps.map((b) => [r, g, b, 255])))) {
+    const flat = Uint8ClampedArray.from({ length: 3 * 3 * 4 }, (_, index) => color[index % 4]);
+    const off = through(flat, 3, 3).map((value, index) => Math.abs(value - flat[index]));
+    expect(Math.max(...off), `${color}`).toBeLessThanOrEqual(3);
   }
 });
 

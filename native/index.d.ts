@@ -392,6 +392,14 @@ export function quantizeRgba<Bytes extends Uint8ClampedArray | Uint8Array>(
   bytes: Bytes,
 ): Promise<Bytes>;
 
+/** Fills `packed`, which has the packed length, for `unpackFrame`. */
+export function packFrame(
+  rgba: Uint8ClampedArray,
+  width: number,
+  height: number,
+  packed: Uint8Array<ArrayBuffer>,
+): Uint8Array<ArrayBuffer>;
+
 /** A picture of three or four bytes a pixel in about half as many, without loss, for `unpackPixels`. */
 export function packPixels(
   pixels: Uint8Array | Uint8ClampedArray,

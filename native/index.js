@@ -5,9 +5,13 @@ if (isParityMode) process.env.PELLUX_CORE_THREADS ??= '1';
 
 const require = createRequire(import.meta.url);
 const baseline = require('./build/Release/pellux_native.node');
-// The same engine, compiled for the wider vectors of most processors, which round a little differently.
-const engine =
-  baseline.processorHasAvx2 && !isParityMode ? require('./build/Release/pellux_native_avx2.node') : baseline;
+/** The same engine, compiled for the wider vectors of most processors, which round a little differently. */
+function widestEngine() {
+  if (baseline.processorHasAvx512) return require('./build/Release/pellux_native_avx512.node');
+  if (baseline.processorHasAvx2) return require('./build/Release/pellux_native_avx2.node');
+  return baseline;
+}
+const engine = isParityMode ? baseline : widestEngine();
 
 export const {
   version,
@@ -17,6 +21,7 @@ export const {
   lensfunDetail,
   framePicture,
   quantizeRgba,
+  packFrame,
   packPixels,
   shrinkFrame,
   shrinkPicture,

@@ -111,7 +111,9 @@ async function fingerprint() {
     },
     native: {
       addon: await safe(addon),
-      binaries: Object.fromEntries(['pellux_native.node', 'pellux_native_avx2.node'].map(binary)),
+      binaries: Object.fromEntries(
+        ['pellux_native.node', 'pellux_native_avx2.node', 'pellux_native_avx512.node'].map(binary),
+      ),
       coreBuild: null,
       referenceRenderer: null,
     },

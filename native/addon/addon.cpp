@@ -12,6 +12,7 @@
 #include "lens_database.h"
 #include "lens_distortion.h"
 #include "mask_edges.h"
+#include "pack_frame.h"
 #include "pack_pixels.h"
 #include "params.h"
 #include "photo_files.h"
@@ -393,6 +394,18 @@ Napi::Value packPixels(const Napi::CallbackInfo& info) {
   return info.Env().GetInstanceData<Jobs>()->start(info.Env(), std::move(request));
 }
 
+/** (rgba, width, height, packed) → the latter, filled at once: the hand waits for it. */
+Napi::Value packFrame(const Napi::CallbackInfo& info) {
+  const auto rgba = info[0].As<Napi::Uint8Array>();
+  const int width = info[1].ToNumber(), height = info[2].ToNumber();
+  auto packed = info[3].As<Napi::Uint8Array>();
+  if (width < 1 || height < 1 || rgba.ElementLength() != size_t(4) * width * height ||
+      packed.ElementLength() != packedFrameSize(width, height)) {
+    throw Napi::TypeError::New(info.Env(), "A frame has four bytes a pixel, and a packed one its own length");
+  }
+  return fill(packed, {framePackingPass(rgba.Data(), width, height, packed.Data())}, {}, true);
+}
+
 /** (rgb, mask, range, at once?) → the mask, one byte a pixel, or the promise of it. */
 Napi::Value maskRange(const Napi::CallbackInfo& info) {
   const auto rgb = info[0].As<Napi::Float32Array>();
@@ -487,6 +500,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("changeBackground", changeBackground);
   add("framePicture", framePicture);
   add("quantizeRgba", quantizeRgba);
+  add("packFrame", packFrame);
   add("packPixels", packPixels);
   add("maskRange", maskRange);
   add("drawStrokes", drawStrokes);
@@ -504,6 +518,8 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   exports["version"] = PELLUX_VERSION;
 #ifdef __x86_64__
   exports["processorHasAvx2"] = bool(__builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma"));
+  // The first processors with vectors of this size slow down for them; those that don't have this as well.
+  exports["processorHasAvx512"] = bool(__builtin_cpu_supports("avx512vbmi2"));
 #endif
   return exports;
 }

@@ -75,28 +75,51 @@ void CellGrid::blur(const CellPlane& plane, int row, const Box& box, float* into
   }
 }
 
-CellRow::CellRow(const CellGrid& grid, const Strip& strip) : columns_(grid.columns), share_(1 / float(grid.cell)) {
+CellRow::CellRow(const CellGrid& grid, const Strip& strip)
+    : cell_(grid.cell), columns_(grid.columns), count_(strip.count) {
   const double down = (strip.y + grid.offsetY + 0.5) / grid.cell - 0.5;
   const int above = int(std::floor(down));
   below_ = float(down - above);
   upper_ = inside(above, grid.rows);
   lower_ = inside(above + 1, grid.rows);
 
-  const double left = (strip.x + grid.offsetX + 0.5) / grid.cell - 0.5;
-  first_ = int(std::floor(left));
-  start_ = float(left - first_);
-  cells_ = int(start_ + float(strip.count) * share_) + 2;
+  const int fromCentre = strip.x + grid.offsetX - cell_ / 2;
+  first_ = fromCentre < 0 ? -1 : fromCentre / cell_;
+  skipped_ = fromCentre - first_ * cell_;
 }
 
-void CellRow::load(const CellPlane& plane, float* into) const {
+namespace {
+
+/** All pixels between one centre and the next: their places there are known beforehand, and no table is read. */
+template <int cell>
+void fillBetween(const float* row, int cells, float* into) {
+  constexpr float first = cell % 2 == 0 ? 0.5f : 0;
+#pragma GCC ivdep
+  for (int i = 0; i < cells; i++) {
+    const float from = row[i], step = row[i + 1] - from;
+    for (int pixel = 0; pixel < cell; pixel++) into[cell * i + pixel] = from + step * ((float(pixel) + first) / cell);
+  }
+}
+
+}  // namespace
+
+void CellRow::read(const CellPlane& plane, float* into) const {
+  constexpr int most = Strip::capacity + CellGrid::largestCell;
+  alignas(64) float row[most + 1], pixels[most + CellGrid::largestCell];
+  const int cells = (skipped_ + count_ - 1) / cell_ + 1;
   const float *top = plane.row(upper_), *bottom = plane.row(lower_);
-  const int start = std::max(0, -first_), end = std::min(cells_, columns_ - first_);
-  for (int i = 0; i < start; i++) into[i] = top[0] + (bottom[0] - top[0]) * below_;
+  const int start = std::max(0, -first_), end = std::min(cells + 1, columns_ - first_);
+  for (int i = 0; i < start; i++) row[i] = top[0] + (bottom[0] - top[0]) * below_;
 #pragma GCC ivdep
   for (int i = start; i < end; i++) {
-    into[i] = top[first_ + i] + (bottom[first_ + i] - top[first_ + i]) * below_;
+    row[i] = top[first_ + i] + (bottom[first_ + i] - top[first_ + i]) * below_;
   }
-  for (int i = end; i < cells_; i++) into[i] = into[end - 1];
+  for (int i = end; i <= cells; i++) row[i] = row[end - 1];
+
+  constexpr decltype(&fillBetween<1>) bySize[] = {fillBetween<1>, fillBetween<2>, fillBetween<3>, fillBetween<4>};
+  static_assert(std::size(bySize) == CellGrid::largestCell);
+  bySize[cell_ - 1](row, cells, pixels);
+  std::copy_n(pixels + skipped_, count_, into);
 }
 
 }  // namespace pellux

@@ -59,22 +59,17 @@ struct CellGrid {
 /** A strip of pixels among the cells, to read planes between the centres of these. */
 class CellRow {
  public:
-  static constexpr int capacity = Strip::capacity + 3;
-
   CellRow(const CellGrid&, const Strip&);
 
-  /** Between the two rows of cells: what `at` then reads. */
-  void load(const CellPlane&, float* into) const;
-
-  float at(const float* row, int pixel) const {
-    const float place = start_ + float(pixel) * share_;
-    const int cell = int(place);
-    return row[cell] + (row[cell + 1] - row[cell]) * (place - float(cell));
-  }
+  /** For each pixel of the strip. */
+  void read(const CellPlane&, float* into) const;
 
  private:
-  int upper_, lower_, first_, cells_, columns_;
-  float below_, start_, share_;
+  int cell_, columns_, count_;
+  int upper_, lower_;
+  float below_;
+  /** The cell whose centre lies before the strip, and how many pixels lie between the two. */
+  int first_, skipped_;
 };
 
 }  // namespace pellux

@@ -5,6 +5,7 @@
 
 #include "fast_math.h"
 #include "operators/operator.h"
+#include "table.h"
 
 namespace pellux {
 
@@ -25,11 +26,11 @@ class LightTable {
     for (int i = 0; i <= last; i++) values_[i] = function(float(i) / perRoot * i / perRoot);
   }
 
-  float operator()(float light) const {
-    const float inside = smaller(std::sqrt(larger(light, 0)) * perRoot, last - 1);
-    const int index = int(inside);
-    const float* values = values_.data();
-    return values[index] + (values[index + 1] - values[index]) * (inside - float(index));
+  /** For many tones, which the results may replace. */
+  void read(const float* light, int count, float* into) const {
+    readTable(
+        values_.data(), count,
+        [=](int i) { return smaller(std::sqrt(larger(light[i], 0)) * perRoot, last - 1); }, into);
   }
 
  private:
@@ -44,9 +45,9 @@ class LightCurve {
   explicit LightCurve(Function curve)
       : roots_([&](float light) { return std::sqrt(std::max(0.f, curve(light))); }) {}
 
-  float operator()(float light) const {
-    const float root = roots_(light);
-    return root * root;
+  void read(const float* light, int count, float* into) const {
+    roots_.read(light, count, into);
+    for (int i = 0; i < count; i++) into[i] *= into[i];
   }
 
  private:
@@ -56,14 +57,14 @@ class LightCurve {
 /** Between the saturation that a curve over each channel gives (0) and the colour's own (1). */
 constexpr float ownSaturation = 0.4f;
 
-/** Runs the curve over a colour's strongest and weakest channel; the third keeps its place between them. */
-template <class Curve>
-void bendKeepingHue(Strip& strip, Curve curve) {
+/** Runs a curve over a colour's strongest and weakest channel; the third keeps its place between them. */
+template <class High, class Low>
+void bendKeepingHue(Strip& strip, High curvedHigh, Low curvedLow) {
 #pragma GCC ivdep
   for (int i = 0; i < strip.count; i++) {
     const float r = strip.r[i], g = strip.g[i], b = strip.b[i];
     const float high = larger(r, larger(g, b)), low = smaller(r, smaller(g, b));
-    const float newHigh = curve(high, i), alone = curve(low, i);
+    const float newHigh = curvedHigh(high, i), alone = curvedLow(low, i);
     // Sharpening leaves tones below black: there the shares of the channels mean nothing.
     const float newLow = alone + ownSaturation * (low * larger(newHigh, 0) / larger(high, 1e-9f) - alone);
     const float stretch = (newHigh - newLow) / larger(high - low, 1e-9f);
@@ -71,6 +72,23 @@ void bendKeepingHue(Strip& strip, Curve curve) {
     strip.g[i] = newLow + (g - low) * stretch;
     strip.b[i] = newLow + (b - low) * stretch;
   }
+}
+
+template <class Curve>
+void bendKeepingHue(Strip& strip, Curve curve) {
+  const auto curved = [=](float light, int) { return curve(light); };
+  bendKeepingHue(strip, curved, curved);
+}
+
+inline void bendKeepingHue(Strip& strip, const LightCurve& curve) {
+  alignas(64) float high[Strip::capacity], low[Strip::capacity];
+  for (int i = 0; i < strip.count; i++) {
+    high[i] = larger(strip.r[i], larger(strip.g[i], strip.b[i]));
+    low[i] = smaller(strip.r[i], smaller(strip.g[i], strip.b[i]));
+  }
+  curve.read(high, strip.count, high);
+  curve.read(low, strip.count, low);
+  bendKeepingHue(strip, [&](float, int i) { return high[i]; }, [&](float, int i) { return low[i]; });
 }
 
 /**

@@ -5,6 +5,7 @@
 
 #include "fast_math.h"
 #include "placement.h"
+#include "table.h"
 
 namespace pellux {
 
@@ -76,12 +77,8 @@ struct PhotoPlane {
     // Between the last cell and the next one, if there is any.
     const int next = first + cells < width ? step * cells : step * (cells - 1);
     row[cells] = upper[next] + (lower[next] - upper[next]) * t;
-#pragma GCC ivdep
-    for (int i = 0; i < count; i++) {
-      const float cellX = limited(u + float(i) * across, 0, lastColumn) - float(first);
-      const int left = int(cellX);
-      into[i] = row[left] + (row[left + 1] - row[left]) * (cellX - float(left));
-    }
+    readTable(
+        row, count, [=](int i) { return limited(u + float(i) * across, 0, lastColumn) - float(first); }, into);
     return true;
   }
 };

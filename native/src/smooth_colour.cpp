@@ -90,17 +90,17 @@ void SmoothColour::fit(int row) {
 
 void SmoothColour::compare(Strip& strip) const {
   const CellRow cells(grid_, strip);
-  float redSlope[CellRow::capacity], redLevel[CellRow::capacity], blueSlope[CellRow::capacity],
-      blueLevel[CellRow::capacity];
-  cells.load(redSlope_, redSlope);
-  cells.load(redLevel_, redLevel);
-  cells.load(blueSlope_, blueSlope);
-  cells.load(blueLevel_, blueLevel);
+  alignas(64) float redSlope[Strip::capacity], redLevel[Strip::capacity], blueSlope[Strip::capacity],
+      blueLevel[Strip::capacity];
+  cells.read(redSlope_, redSlope);
+  cells.read(redLevel_, redLevel);
+  cells.read(blueSlope_, blueSlope);
+  cells.read(blueLevel_, blueLevel);
 #pragma GCC ivdep
   for (int i = 0; i < strip.count; i++) {
     const float luma = strip.source[i];
-    const float red = cells.at(redSlope, i) * luma + cells.at(redLevel, i) - (strip.r[i] - luma);
-    const float blue = cells.at(blueSlope, i) * luma + cells.at(blueLevel, i) - (strip.b[i] - luma);
+    const float red = redSlope[i] * luma + redLevel[i] - (strip.r[i] - luma);
+    const float blue = blueSlope[i] * luma + blueLevel[i] - (strip.b[i] - luma);
     // OKLab is even enough for the little that noise makes of a colour. What differs by more is a thing of its own.
     const float share = 1 / (larger(luma, 0) + 0.055f);
     const float redder = (0.383f * red + 0.137f * blue) * share, yellower = (0.008f * red - 0.365f * blue) * share;

@@ -80,25 +80,19 @@ void Surroundings::smooth(int row) {
 
 void Surroundings::compare(Strip& strip) const {
   const CellRow cells(grid_, strip);
-  float slope[CellRow::capacity], level[CellRow::capacity], fine[CellRow::capacity];
-  /** `around(i, at)` is what lies around a pixel, `at` reading one of the rows above at its place. */
-  const auto against = [&](float* into, auto around) {
-#pragma GCC ivdep
-    for (int i = 0; i < strip.count; i++) {
-      const auto at = [=](const float* row) { return cells.at(row, i); };
-      into[i] = stopsAbove(strip.source[i], around(i, at));
-    }
-  };
+  alignas(64) float around[Strip::capacity], level[Strip::capacity];
   std::fill_n(strip.contrast, contrast_ ? 0 : strip.count, 0.f);
   std::fill_n(strip.texture, texture_ ? 0 : strip.count, 0.f);
   if (contrast_) {
-    cells.load(smoothSlope_, slope);
-    cells.load(smoothLevel_, level);
-    against(strip.contrast, [&](int i, auto at) { return at(slope) * strip.source[i] + at(level); });
+    cells.read(smoothSlope_, around);
+    cells.read(smoothLevel_, level);
+    for (int i = 0; i < strip.count; i++) {
+      strip.contrast[i] = stopsAbove(strip.source[i], around[i] * strip.source[i] + level[i]);
+    }
   }
   if (texture_) {
-    cells.load(fine_, fine);
-    against(strip.texture, [&](int, auto at) { return at(fine); });
+    cells.read(fine_, around);
+    for (int i = 0; i < strip.count; i++) strip.texture[i] = stopsAbove(strip.source[i], around[i]);
   }
 }
 

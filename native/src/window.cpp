@@ -8,7 +8,7 @@ void Window::load(const AnyPicture& picture, const Area& wanted) {
   area = wanted;
   const size_t size = size_t(area.width) * area.height;
   if (luma.size() < size) {
-    for (std::vector<float>* plane : {&luma, &red, &blue, &spare, &spare2}) plane->resize(size);
+    for (std::vector<float>* plane : {&luma, &red, &blue}) plane->resize(size);
   }
   for (int row = 0; row < area.height; row++) {
     picture.read(area.x, area.y + row, area.width, [&](int first, const float* rgb, int count) {

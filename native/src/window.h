@@ -10,6 +10,18 @@ struct Area {
   int x, y, width, height;
 };
 
+/** The last rows of a plane that is worked on from top to bottom: enough of them to look at neighbours. */
+class RecentRows {
+ public:
+  RecentRows(int count, int width) : count_(count), width_(width), values_(size_t(count) * width) {}
+
+  float* operator[](int y) { return &values_[size_t(y % count_) * width_]; }
+
+ private:
+  int count_, width_;
+  std::vector<float> values_;
+};
+
 /**
  * A piece of the picture with enough around it for the tools that look at neighbours: sRGB-encoded luma and two
  * colour differences, each as a plane. What a tool finds beyond the window's edge is the edge itself, which is
@@ -18,8 +30,6 @@ struct Area {
 struct Window {
   Area area;
   std::vector<float> luma, red, blue;
-  /** Of any content, as large as a plane. */
-  std::vector<float> spare, spare2;
 
   void load(const AnyPicture&, const Area& area);
   /** `count` pixels from (x, y) of the picture, as encoded colours. */

@@ -82,11 +82,24 @@ test('an original waits for each machine until it has it, or until it came back 
   const albums = (await owner.ask('listAlbums', { args: { scope: 'manual' } })).data!;
   expect(albums.find((album) => album.albumId === albumId)).toMatchObject({ pendingCount: 1, photoCount: 3 });
   const page = { albumId, page: 1, pageSize: 100, includeHidden: true };
-  const meta = (await owner.ask('listPhotoMeta', { args: page })).data!.list;
-  expect(meta.map(({ status }) => status)).toEqual([undefined, 'uploaded', 'cloudPending']);
+  const meta = async (changedAfter?: number) =>
+    (await owner.ask('listPhotoMeta', { args: { ...page, ...(changedAfter && { changedAfter }) } })).data!;
+  const { list, lastChange } = await meta();
+  expect(list.map(({ status }) => status)).toEqual([undefined, 'uploaded', 'cloudPending']);
+  expect(await meta(lastChange)).toEqual({ list: [], total: 0, lastChange });
 
   await owner.ask('resetOriginals', { args: { albumId } });
   expect(await waiting(owner, albumId)).toEqual([ids[0], ids[2]]);
+  const [first] = list;
+  expect(await meta(lastChange)).toMatchObject({ list: [{ ...first, status: 'cloudPending' }], total: 1 });
+  const marks = { albumId, fileNames: [first.fileName], rejected: true };
+  await owner.ask('batchUpdatePhotoMeta', { args: marks });
+  await service.addOriginal(albumId, join(folder, '0'), 'IMG_3.JPG');
+  const changed = (await meta(lastChange)).list;
+  expect(changed.map(({ fileName, rejected }) => [fileName.split('_').at(-1), rejected])).toEqual([
+    ['1.JPG', true],
+    ['3.JPG', false],
+  ]);
 });
 
 test('a photo that is sent back again takes the place of its own earlier one, and of no other', async () => {

@@ -208,4 +208,25 @@ export const migrations = [
   `-- The stickers as they were when the pack began, as JSON.
    ALTER TABLE packs ADD COLUMN decorations TEXT NOT NULL DEFAULT '[]';
    ALTER TABLE pack_files ADD COLUMN file_key TEXT;`,
+
+  `-- Counts up with each change of a photo in its album, so that clients can read only what is new to them.
+   ALTER TABLE records ADD COLUMN change INTEGER NOT NULL DEFAULT 0;
+   UPDATE records SET change = id;
+   CREATE INDEX records_by_change ON records (album_id, change);
+   CREATE TRIGGER record_added AFTER INSERT ON records BEGIN
+     UPDATE records SET change = 1 + (SELECT max(change) FROM records WHERE album_id = new.album_id)
+     WHERE id = new.id;
+   END;
+   CREATE TRIGGER record_changed AFTER UPDATE OF finished_key, rejected, hidden ON records BEGIN
+     UPDATE records SET change = 1 + (SELECT max(change) FROM records WHERE album_id = new.album_id)
+     WHERE id = new.id;
+   END;
+   CREATE TRIGGER original_saved AFTER INSERT ON saved_originals BEGIN
+     UPDATE records SET change = 1 + (SELECT max(change) FROM records AS r WHERE r.album_id = records.album_id)
+     WHERE id = new.record_id;
+   END;
+   CREATE TRIGGER original_missed AFTER DELETE ON saved_originals BEGIN
+     UPDATE records SET change = 1 + (SELECT max(change) FROM records AS r WHERE r.album_id = records.album_id)
+     WHERE id = old.record_id;
+   END;`,
 ];

@@ -155,15 +155,15 @@ export function originalWork(service: Service) {
       }
     },
 
-    listPhotoMeta({ albumId, page, pageSize, includeHidden }, { userId, deviceId }) {
+    listPhotoMeta({ albumId, page, pageSize, includeHidden, changedAfter = 0 }, { userId, deviceId }) {
       albums.enter(albumId, userId);
-      const shown = `album_id = @albumId ${includeHidden ? '' : 'AND hidden = 0'}`;
+      const shown = `album_id = @albumId AND change > @changedAfter ${includeHidden ? '' : 'AND hidden = 0'}`;
       const rows = database
         .prepare<object, RecordRow & { waits: number }>(
           `SELECT *, ${WAITS_FOR_DEVICE} AS waits FROM records WHERE ${shown}
            ORDER BY id LIMIT @pageSize OFFSET @start`,
         )
-        .all({ albumId, deviceId, pageSize, start: (page - 1) * pageSize });
+        .all({ albumId, deviceId, changedAfter, pageSize, start: (page - 1) * pageSize });
       return {
         list: rows.map((row): PhotoMetaItem => ({
           fileName: wholeName(row),
@@ -174,7 +174,12 @@ export function originalWork(service: Service) {
         total: database
           .prepare<object, number>(`SELECT count(*) FROM records WHERE ${shown}`)
           .pluck()
-          .get({ albumId })!,
+          .get({ albumId, changedAfter })!,
+        lastChange:
+          database
+            .prepare<[number], number | null>('SELECT max(change) FROM records WHERE album_id = ?')
+            .pluck()
+            .get(albumId) ?? 0,
       };
     },
 

@@ -27,6 +27,7 @@ import { cullingHandlers } from './culling/handlers';
 import { warmUpDecodeChild } from './editor/decode-preview-process-host';
 import { exportHandlers } from './editor/export/handlers';
 import { editorHandlers } from './editor/handlers';
+import { partFromReplacedPhoto } from './editor/photo-edit-handlers';
 import { applyPhotoSwitchMainCachePolicy } from './editor/photo-switch-machine-policy';
 import { styleLutHandlers } from './editor/style-lut-handlers';
 import { turnsDone } from './file-turns';
@@ -39,7 +40,7 @@ import { machineHandlers } from './machine-handlers';
 import { openAlbumService } from './net/open-album-service';
 import { isPackaged, resolveInstallationResources, resolvePackagedPreload } from './packaged-out-path';
 import { secretText } from './secret-text';
-import { installAtEnd, installUpdate, removeBrokenOffCopies, runningApplication } from './update/install';
+import { createInstallation, removeBrokenOffCopies, runningApplication } from './update/install';
 import { createUpdater } from './update/updater';
 
 const moduleFolder = dirname(fileURLToPath(import.meta.url));
@@ -64,6 +65,7 @@ export async function openApplication(shell: DesktopShell) {
     resourcesPath: installationResources,
     exists: existsSync,
   });
+  const installation = createInstallation(shell, application);
   const updater = createUpdater({
     service,
     // An AppImage that was unpacked has the feed, and no file that could be replaced.
@@ -72,13 +74,10 @@ export async function openApplication(shell: DesktopShell) {
     folder: join(shell.folders.cache, 'update'),
     onStatus: (status) => bridge.push('app:updateStatus', status),
     openExternal: shell.openExternal,
-    install: (installer) => installUpdate(shell, application, installer),
+    install: installation.install,
   });
   // Comes after all other work at the end, since a slow disk may take all the time that there is.
-  shell.onExit(async (signal) => {
-    const installer = updater.downloaded();
-    if (installer) await installAtEnd(application, installer, signal);
-  });
+  shell.onExit((signal, restarts) => installation.finish(updater.downloaded(), signal, restarts));
 
   const session = createHeldSession(service, bridge.push);
   const link = createLinkService({
@@ -94,7 +93,7 @@ export async function openApplication(shell: DesktopShell) {
     ...appHandlers({ shell, version, installationResources }),
     ...updater.handlers,
     ...machineHandlers({ shell }),
-    ...libraryHandlers(shell, thumbRegistry),
+    ...libraryHandlers(shell, thumbRegistry, partFromReplacedPhoto(shell.folders, thumbFolder)),
     ...editorHandlers(shell.folders, thumbFolder),
     ...exportHandlers({ shell, push: bridge.push, photos: thumbRegistry }),
     ...styleLutHandlers(shell),

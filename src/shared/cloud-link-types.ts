@@ -95,12 +95,16 @@ export interface PhotoMetaQuery {
   page: number;
   pageSize: number;
   includeHidden: boolean;
+  /** Only photos with later changes than this one. */
+  changedAfter?: number;
 }
 
 export interface PhotoMetaPage {
   list: PhotoMetaItem[];
   /** Of all pages. */
   total: number;
+  /** The newest change of the album's photos. */
+  lastChange?: number;
 }
 
 /** Marks left out stay as they are. */

@@ -47,11 +47,11 @@ export async function openDesktopShell(options: ShellOptions): Promise<DesktopSh
   // A failure is told when the window is to open.
   await Promise.allSettled([begun]);
 
-  async function runExitWork() {
+  async function runExitWork(restarts: boolean) {
     const signal = AbortSignal.timeout(exitTimeoutMs - cleanUpMs);
     for (const work of exitWork.reverse()) {
       try {
-        await work(signal);
+        await work(signal, restarts);
       } catch (error) {
         console.error('[shell] work at the end failed:', error);
       }
@@ -64,7 +64,7 @@ export async function openDesktopShell(options: ShellOptions): Promise<DesktopSh
       for (const visit of visits) visit.close();
       if (window) await window.close();
       else await abandonWindow();
-      await withinTime(runExitWork(), exitTimeoutMs, 'work at the end takes too long');
+      await withinTime(runExitWork(restart), exitTimeoutMs, 'work at the end takes too long');
       instance?.close();
       if (restart) startAgain();
       return process.exit(status);

@@ -23,8 +23,8 @@ export interface DesktopShell {
   notify(title: string, text: string): void;
   graphics(): Promise<GraphicsDevice[]>;
   /**
-   * Runs once, in reverse order of registration, before the process ends. The signal comes a moment before the time is
-   * up: what is half done has to be undone then.
+   * Runs once, in reverse order of registration, before the process ends or starts anew. The signal comes a moment
+   * before the time is up: what is half done has to be undone then.
    */
   onExit(work: ExitWork): void;
   /** Both let the page finish its writes first, as closing the window does. */
@@ -32,7 +32,7 @@ export interface DesktopShell {
   restart(): Promise<void>;
 }
 
-export type ExitWork = (signal: AbortSignal) => void | Promise<void>;
+export type ExitWork = (signal: AbortSignal, restarts: boolean) => void | Promise<void>;
 
 export interface ShellOptions {
   /** Names the application's folders. */

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import type { Sharp } from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+import { endApp, launchApp, type LaunchedApp } from '../support/app';
 import { drawPortrait } from '../support/portrait';
 
 let app: LaunchedApp;
@@ -31,10 +31,7 @@ beforeAll(async () => {
   await page.getByRole('tab', { name: '图库' }).click();
 });
 
-afterAll(async () => {
-  await app?.quit();
-  await removeDataDir(app.dataDir);
-});
+afterAll(() => endApp(app));
 
 const marksOf = (name: string) =>
   page.getByRole('option', { name: `${name}.jpg` }).getAttribute('aria-description');

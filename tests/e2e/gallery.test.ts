@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+import { endApp, launchApp, type LaunchedApp } from '../support/app';
 
 const PHOTOS = 12;
 /** Six columns */
@@ -29,10 +29,7 @@ beforeAll(async () => {
   for (let i = 1; i <= PHOTOS; i++) await makePhoto(join(folder, `IMG_${i}.jpg`), 16 * i);
 });
 
-afterAll(async () => {
-  await app?.quit();
-  await removeDataDir(app.dataDir);
-});
+afterAll(() => endApp(app));
 
 const cell = (number: number) => page.getByRole('option', { name: `IMG_${number}.jpg`, exact: true });
 const press = async (...keys: string[]) => {
@@ -140,6 +137,19 @@ test('dialogs and lists leave nothing behind when they close', async () => {
   for (let time = 0; time < 5; time++) await openAndClose();
   await expect.poll(nodes).toBeLessThan(before + 100);
   await session.detach();
+});
+
+test('keys pass no open dialog by, also once its focused button is gone', async () => {
+  await openGallery();
+  await cell(3).click();
+  await page.getByRole('button', { name: '导出列表' }).click();
+  await page.getByRole('dialog').waitFor();
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+  await press('ArrowRight', '5');
+  await press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  expect(await cell(3).getAttribute('aria-current')).toBe('true');
+  expect(await page.locator('[aria-description="5 星"]').count()).toBe(0);
 });
 
 test('the single view shows the photo itself, and the keys lead through the photos and back', async () => {

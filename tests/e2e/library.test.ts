@@ -4,6 +4,7 @@ import type { Locator } from 'playwright-core';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+import { button, picture, type } from '../support/screen';
 
 interface StoredProject {
   name: string;
@@ -59,6 +60,45 @@ test('a dropped folder becomes a project, and a restart finds it with its thumbn
   await app.page.locator('canvas').first().waitFor();
   expect(await thumbnailWidth(app, id)).toBe(320);
   expect((await storedProjects(app))[0].photos.map((photo) => photo.id)).toContain(id);
+  await app.quit();
+  await removeDataDir(dataDir);
+});
+
+test('a memory card that was used again brings neither edits nor stars of before, and its old photos have theirs', async () => {
+  const app = await launchApp({ signedIn: true });
+  const { page, dataDir } = app;
+  const folder = join(dataDir, 'card');
+  await mkdir(folder);
+  const shoot = (time: string, fraction: string) =>
+    sharp({ create: { width: 600, height: 400, channels: 3, background: '#505050' } })
+      .withExif({ IFD2: { DateTimeOriginal: time, SubSecTimeOriginal: fraction } })
+      .jpeg()
+      .toFile(join(folder, 'IMG_0001.JPG'));
+  const state = async () => [
+    await page.getByRole('button', { name: '星', pressed: true }).count(),
+    await page.getByLabel('曝光 数值', { exact: true }).inputValue(),
+  ];
+  async function reopen() {
+    await button(app, '返回主页面').click();
+    await page.getByRole('article').filter({ hasText: 'card' }).click();
+    await picture(app).waitFor();
+    await page.getByRole('button', { name: '影调' }).click();
+  }
+
+  await shoot('2026:05:01 10:11:12', '34');
+  await page.getByRole('button', { name: '打开照片' }).first().waitFor();
+  await app.dropFiles([folder], { x: 640, y: 700 });
+  await picture(app).waitFor();
+  await button(app, '影调').click();
+  await type(app, '曝光', 20);
+  await button(app, '4星').click();
+
+  await shoot('2026:06:20 18:00:01', '71');
+  await reopen();
+  await expect.poll(state).toEqual([0, '0']);
+  await shoot('2026:05:01 10:11:12', '34');
+  await reopen();
+  await expect.poll(state).toEqual([4, '20']);
   await app.quit();
   await removeDataDir(dataDir);
 });

@@ -2,7 +2,7 @@ import { mkdir, readFile, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
-import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+import { endApp, launchApp, type LaunchedApp } from '../support/app';
 import { drawPortrait } from '../support/portrait';
 
 let app: LaunchedApp;
@@ -11,10 +11,7 @@ beforeAll(async () => {
   app = await launchApp({ signedIn: true });
 });
 
-afterAll(async () => {
-  await app?.quit();
-  await removeDataDir(app.dataDir);
-});
+afterAll(() => endApp(app));
 
 test('the face in a photo is found by itself, where it is, and kept with the edit', async () => {
   const folder = join(app.dataDir, 'photos');

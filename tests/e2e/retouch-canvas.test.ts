@@ -2,8 +2,9 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+import { endApp, launchApp, type LaunchedApp } from '../support/app';
 import { drag } from '../support/drag';
+import { launchWithPhotos } from '../support/photos';
 
 let app: LaunchedApp;
 let page: Page;
@@ -18,19 +19,12 @@ async function takePhoto(path: string) {
 }
 
 beforeAll(async () => {
-  app = await launchApp({ signedIn: true });
+  app = await launchWithPhotos(['a.jpg'], takePhoto);
   page = app.page;
-  const photo = join(app.dataDir, 'a.jpg');
-  await takePhoto(photo);
-  app.desktop.openFiles = () => [photo];
-  await page.getByRole('button', { name: '打开照片' }).first().click();
   await page.waitForFunction(() => (document.querySelector('canvas')?.width ?? 0) > 600);
 });
 
-afterAll(async () => {
-  await app?.quit();
-  await removeDataDir(app.dataDir);
-});
+afterAll(() => endApp(app));
 
 const frame = (name: string) => page.getByRole('img', { name, exact: true });
 const boxOf = async (name: string) => (await frame(name).boundingBox())!;

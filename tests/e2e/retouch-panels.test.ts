@@ -1,40 +1,30 @@
-import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+import { endApp, launchApp, type LaunchedApp } from '../support/app';
 import { drag } from '../support/drag';
+import { launchWithPhotos } from '../support/photos';
 
 const GREYS = { a: 0x40, b: 0x60, c: 0x80, d: 0xa0, e: 0xc0 };
+type Name = keyof typeof GREYS;
 
 let app: LaunchedApp;
 let page: Page;
 
 beforeAll(async () => {
-  app = await launchApp({ signedIn: true });
+  const names = Object.keys(GREYS).map((name) => `${name}.jpg`);
+  app = await launchWithPhotos(names, (path, name) => {
+    const grey = GREYS[name[0] as Name];
+    const background = { r: grey, g: grey, b: grey };
+    return sharp({ create: { width: 900, height: 600, channels: 3, background } })
+      .jpeg()
+      .toFile(path);
+  });
   page = app.page;
-  const folder = join(app.dataDir, 'photos');
-  await mkdir(folder);
-  const paths = await Promise.all(
-    Object.entries(GREYS).map(async ([name, grey]) => {
-      const path = join(folder, `${name}.jpg`);
-      const background = { r: grey, g: grey, b: grey };
-      await sharp({ create: { width: 900, height: 600, channels: 3, background } })
-        .jpeg()
-        .toFile(path);
-      return path;
-    }),
-  );
-  app.desktop.openFiles = () => paths;
-  await page.getByRole('button', { name: '打开照片' }).first().click();
   await page.getByRole('button', { name: '影调', expanded: false }).click();
 });
 
-afterAll(async () => {
-  await app?.quit();
-  await removeDataDir(app.dataDir);
-});
+afterAll(() => endApp(app));
 
 const shownGrey = () =>
   page.evaluate(() => {

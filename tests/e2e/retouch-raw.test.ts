@@ -1,10 +1,9 @@
-import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+import { endApp, launchApp, type LaunchedApp } from '../support/app';
 import { writeDng } from '../support/dng';
+import { launchWithPhotos } from '../support/photos';
 
 const SIZE = { width: 1200, height: 800 };
 
@@ -12,26 +11,17 @@ let app: LaunchedApp;
 let page: Page;
 
 beforeAll(async () => {
-  app = await launchApp({ signedIn: true });
-  page = app.page;
-  const folder = join(app.dataDir, 'photos');
-  await mkdir(folder);
   // The camera's own picture is darker than what its sensor saw.
   const grey = (value: number) =>
     sharp({ create: { ...SIZE, channels: 3, background: { r: value, g: value, b: value } } });
   const preview = { ...SIZE, jpeg: await grey(60).jpeg().toBuffer() };
   const rgb = await grey(128).raw().toBuffer();
-  const paths = ['a', 'b'].map((name) => join(folder, `${name}.dng`));
-  for (const path of paths) await writeDng(path, { ...SIZE, rgb }, { preview });
-  app.desktop.openFiles = () => paths;
-  await page.getByRole('button', { name: '打开照片' }).first().click();
+  app = await launchWithPhotos(['a.dng', 'b.dng'], (path) => writeDng(path, { ...SIZE, rgb }, { preview }));
+  page = app.page;
   await page.getByRole('button', { name: '色彩', exact: true }).click();
 });
 
-afterAll(async () => {
-  await app?.quit();
-  await removeDataDir(app.dataDir);
-});
+afterAll(() => endApp(app));
 
 /** The brightness, and how much more red than blue there is. */
 const shown = () =>

@@ -170,6 +170,13 @@ export function killChild(app: StartedApp, name: string) {
   for (const { pid } of found) process.kill(pid, 'SIGKILL');
 }
 
+/** After the last test, also when the first one could not begin. */
+export async function endApp(app: LaunchedApp | undefined) {
+  if (!app) return;
+  await app.quit();
+  await removeDataDir(app.dataDir);
+}
+
 export async function removeDataDir(dataDir: string) {
   await rm(dataDir, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
 }

@@ -1,6 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { vi } from 'vitest';
-import type { LibraryPhoto } from '#shared/library-types';
+import type { LibraryPhoto, PhotoIdRemap } from '#shared/library-types';
 import { extensionOf, inNameOrder, isPhotoFile } from '#shared/photo-files';
 import { applyListChange, fingerprintOfList, type PhotoListChange } from '#shared/photo-list-change';
 
@@ -47,6 +47,7 @@ export function startFakePage() {
       if (isKnown) indexes.set(id, applyListChange(before, change));
       return isKnown;
     }),
+    findReplacedPhotos: vi.fn(async (): Promise<PhotoIdRemap[]> => []),
   };
   const cloudLink = {
     defaultDownloadDir: vi.fn(async (name: string, id: number) => `/albums/${name} (${id})`),

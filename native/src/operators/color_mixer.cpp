@@ -65,6 +65,13 @@ HueMove moveAt(float degrees, const ProcessParams& params) {
           1 - skinCalm * std::exp(-away * away)};
 }
 
+/** The same for many hues, each kind of move by itself. */
+struct HueMoves {
+  std::array<float, tablePiece> cosine, sine, more, less, lightness, vibrance;
+
+  HueMove operator[](int i) const { return {cosine[i], sine[i], more[i], less[i], lightness[i], vibrance[i]}; }
+};
+
 /** The moves all around the circle. Places on it are found without an angle: see `place`. */
 class HueCircle {
  public:
@@ -75,9 +82,9 @@ class HueCircle {
       const float side = 4 * float(i) / steps - 1;
       const float b = side < 1 ? side : 2 - side, a = (1 - std::abs(b)) * (side < 1 ? 1 : -1);
       const HueMove move = moveAt(std::atan2(b, a) * 180 / pi, params);
-      const float values[] = {move.cosine, move.sine, move.more, move.less, move.lightness, move.vibrance};
-      for (int row = 0; row < 6; row++) rows_[row][i] = values[row];
+      rows_[i] = {Four{move.cosine, move.sine, move.more, move.less}, Four{move.lightness, move.vibrance, 0, 0}};
     }
+    rows_[steps + 1] = rows_[steps];
   }
 
   /** From 0 to `steps`, around a square instead of a circle. */
@@ -86,18 +93,25 @@ class HueCircle {
     return ((a < 0 ? 2 - side : side) + 1) * (steps / 4);
   }
 
-  /** Where no slider tells hues apart, all but one of the tables say the same everywhere. */
-  template <bool byHue>
-  HueMove at(float place) const {
-    const int i = int(place);
-    const float rest = place - float(i);
-    const auto value = [&](int row) { return rows_[row][i] + (rows_[row][i + 1] - rows_[row][i]) * rest; };
-    if constexpr (!byHue) return {1, 0, 0, 1, 0, value(5)};
-    return {value(0), value(1), value(2), value(3), value(4), value(5)};
+  void read(const TablePlaces& places, int count, HueMoves& moves) const {
+    std::array<Row, tablePiece> between;
+    for (int i = 0; i < count; i++) {
+      const Row &from = rows_[places.rows[i]], &to = rows_[places.rows[i] + 1];
+      for (int half = 0; half < 2; half++) between[i][half] = from[half] + (to[half] - from[half]) * places.rests[i];
+    }
+    for (int i = 0; i < count; i++) {
+      moves.cosine[i] = between[i][0][0];
+      moves.sine[i] = between[i][0][1];
+      moves.more[i] = between[i][0][2];
+      moves.less[i] = between[i][0][3];
+      moves.lightness[i] = between[i][1][0];
+      moves.vibrance[i] = between[i][1][1];
+    }
   }
 
  private:
-  std::array<float, steps + 2> rows_[6]{};
+  using Row = std::array<Four, 2>;
+  std::array<Row, steps + 2> rows_;
 };
 
 bool moves(const HueBands& bands) {
@@ -148,21 +162,37 @@ Operator mixer(const GradeSetup& setup) {
 
   const float highest = guards.gamutPlainClamp != 0 ? 1 : 1e9f, lowest = highest == 1 ? 0 : -1e9f;
 
-  const auto run = [=, circle = HueCircle(params), own = HueCircle(guarded ? ownParams(params, setup.ai) : params)](Strip& strip) {
+  const HueCircle circle(params), own(guarded ? ownParams(params, setup.ai) : params);
+  const auto run = [=](Strip& strip, int start, int count) {
+    float *red = strip.r + start, *green = strip.g + start, *blue = strip.b + start;
+    const float *redder = strip.redder + start, *yellower = strip.yellower + start, *source = strip.source + start;
+    std::array<float, tablePiece> lightnesses, as, bs, chromas, hues;
 #pragma GCC ivdep
-    for (int i = 0; i < strip.count; i++) {
-      OkLab colour = okLabFromLinear(strip.r[i], strip.g[i], strip.b[i]);
+    for (int i = 0; i < count; i++) {
+      const OkLab colour = okLabFromLinear(red[i], green[i], blue[i]);
+      lightnesses[i] = colour.lightness;
+      as[i] = colour.a;
+      bs[i] = colour.b;
       // What tells hues apart goes by the colour around.
-      const float hueA = byHue ? colour.a + colour.lightness * strip.redder[i] : colour.a;
-      const float hueB = byHue ? colour.b + colour.lightness * strip.yellower[i] : colour.b;
-      const float chroma = std::sqrt(hueA * hueA + hueB * hueB);
-      const float place = HueCircle::place(hueA, hueB);
+      const float a = byHue ? colour.a + colour.lightness * redder[i] : colour.a;
+      const float b = byHue ? colour.b + colour.lightness * yellower[i] : colour.b;
+      chromas[i] = std::sqrt(a * a + b * b);
+      hues[i] = HueCircle::place(a, b);
+    }
+    const TablePlaces places(count, [&](int i) { return hues[i]; });
+    HueMoves moves, ownMoves;
+    circle.read(places, count, moves);
+    if (guarded) own.read(places, count, ownMoves);
+#pragma GCC ivdep
+    for (int i = 0; i < count; i++) {
+      const OkLab colour{lightnesses[i], as[i], bs[i]};
+      const float chroma = chromas[i];
 
       // A hue that is hardly there must not be told apart: its noise would show as specks.
       const float floor = guards.neutralChromaFloor, coloured = smoothStep(0, larger(floor, 0.08f), chroma);
 
       // How far this colour already is on its way from grey to the strongest that a screen can show.
-      const float r = strip.r[i], g = strip.g[i], b = strip.b[i];
+      const float r = red[i], g = green[i], b = blue[i];
       const float grey = limited(luminance(r, g, b), 1e-6f, 1 - 1e-6f);
       const float strong = larger((grey - smaller(r, smaller(g, b))) / grey,
                                   (larger(r, larger(g, b)) - grey) / (1 - grey));
@@ -181,30 +211,30 @@ Operator mixer(const GradeSetup& setup) {
         const float shift = move.lightness * coloured;
         rise *= 1 + shift * (shift < 0 ? 1 : 0.6f * (1 - rise * colour.lightness));
         const float scale = gain * loss * rise;
-        const float red = colour.a * scale, yellow = colour.b * scale;
-        linearFromOkLab({colour.lightness * rise, red * move.cosine - yellow * move.sine, red * move.sine + yellow * move.cosine},
+        const float a = colour.a * scale, b = colour.b * scale;
+        linearFromOkLab({colour.lightness * rise, a * move.cosine - b * move.sine, a * move.sine + b * move.cosine},
                         rgb[0], rgb[1], rgb[2]);
       };
       float rgb[3];
-      const HueMove move = circle.template at<byHue>(place);
+      const HueMove move = moves[i];
       mix(move, rgb);
       if constexpr (guarded) {
-        const HueMove ownMove = own.template at<byHue>(place);
+        const HueMove ownMove = ownMoves[i];
         float without[3];
         mix(ownMove, without);
         const float value = std::sqrt(larger(0, larger(r, larger(g, b))));
         const float skin = (1 - move.vibrance) / skinCalm * (1 - smoothStep(palestDress, dress, chroma));
         const float share = smoothStep(guards.shadowProtectLo, guards.shadowProtectHi + 1e-6f, value + 1e-5f) *
-                            (1 - smoothStep(dark, bright, strip.source[i])) *
+                            (1 - smoothStep(dark, bright, source[i])) *
                             (move.more > ownMove.more ? 1 - skin : 1) * withoutClipping(without, rgb);
         for (int c = 0; c < 3; c++) rgb[c] = without[c] + share * (rgb[c] - without[c]);
       }
-      strip.r[i] = larger(lowest, smaller(highest, rgb[0]));
-      strip.g[i] = larger(lowest, smaller(highest, rgb[1]));
-      strip.b[i] = larger(lowest, smaller(highest, rgb[2]));
+      red[i] = larger(lowest, smaller(highest, rgb[0]));
+      green[i] = larger(lowest, smaller(highest, rgb[1]));
+      blue[i] = larger(lowest, smaller(highest, rgb[2]));
     }
   };
-  return {run, false, false, byHue};
+  return {byPieces(run), false, false, byHue};
 }
 
 }  // namespace

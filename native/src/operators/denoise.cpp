@@ -30,34 +30,36 @@ void blurAcross(const float* from, float* into, int width, int step) {
 
 /**
  * Splits the plane into layers of finer and coarser detail. What a layer holds below its noise goes, what stands
- * out stays.
+ * out stays. All layers go down the plane together, each behind the one before by the rows that it looks ahead: what
+ * they share is then still near.
  */
-void clean(std::vector<float>& plane, std::vector<float>& across, std::vector<float>& kept, int width, int height,
-           int firstStep, int layers, float noise) {
-  std::fill_n(kept.begin(), size_t(width) * height, 0.f);
-  for (int layer = 0; layer < layers; layer++) {
-    const int step = firstStep << layer;
-    const float limit = noise * noiseShares[layer] * 2.5f, square = limit * limit;
-    for (int y = 0; y < height; y++) {
-      blurAcross(&plane[size_t(y) * width], &across[size_t(y) * width], width, step);
-    }
-    // Rows `step` apart belong together, so that each is still whole when it is needed: the result replaces the
-    // plane, whose old values go with the detail.
-    for (int y = 0; y < height; y++) {
-      const auto row = [&](int place) { return &across[size_t(inside(place, height)) * width]; };
+void clean(std::vector<float>& plane, int width, int height, int firstStep, int layers, float noise) {
+  std::vector<RecentRows> blurred;
+  for (int layer = 0; layer < layers; layer++) blurred.emplace_back(4 * (firstStep << layer) + 1, width);
+  const int behind = 2 * firstStep * ((1 << layers) - 1) + layers;
+  RecentRows kept(behind, width);
+
+  for (int turn = 0; turn < height + behind; turn++) {
+    // The last one first: no layer then waits for what has only just been written.
+    for (int layer = layers - 1; layer >= 0; layer--) {
+      const int step = firstStep << layer, next = turn - 2 * (step - firstStep) - layer, y = next - 2 * step;
+      if (next >= 0 && next < height) blurAcross(&plane[size_t(next) * width], blurred[layer][next], width, step);
+      if (y < 0 || y >= height) continue;
+      const auto row = [&](int place) { return blurred[layer][inside(place, height)]; };
       const float *middle = row(y), *up = row(y - step), *down = row(y + step), *top = row(y - 2 * step),
                   *bottom = row(y + 2 * step);
-      float *values = &plane[size_t(y) * width], *keep = &kept[size_t(y) * width];
+      const float limit = noise * noiseShares[layer] * 2.5f, square = limit * limit;
+      const bool isFirst = layer == 0, isLast = layer == layers - 1;
+      float *values = &plane[size_t(y) * width], *keep = kept[y];
 #pragma GCC ivdep
       for (int x = 0; x < width; x++) {
         const float smooth = 0.375f * middle[x] + 0.25f * (up[x] + down[x]) + 0.0625f * (top[x] + bottom[x]);
         const float detail = values[x] - smooth, power = detail * detail;
-        keep[x] += detail * power / (power + square + 1e-12f);
-        values[x] = smooth;
+        keep[x] = (isFirst ? 0 : keep[x]) + detail * power / (power + square + 1e-12f);
+        values[x] = smooth + (isLast ? keep[x] : 0);
       }
     }
   }
-  for (size_t i = 0; i < size_t(width) * height; i++) plane[i] += kept[i];
 }
 
 }  // namespace
@@ -72,8 +74,7 @@ WindowOperator denoise(const ProcessParams& params, double fileScale) {
   const int layers = fileScale > 0.6 ? 3 : fileScale > 0.25 ? 2 : 1;
   const auto run = [=](Window& window) {
     const auto plane = [&](std::vector<float>& values, float noise) {
-      clean(values, window.spare, window.spare2, window.area.width, window.area.height, step, layers,
-            noise * amount * left);
+      clean(values, window.area.width, window.area.height, step, layers, noise * amount * left);
     };
     plane(window.luma, lumaNoise);
     plane(window.red, colourNoise);

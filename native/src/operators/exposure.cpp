@@ -19,13 +19,13 @@ Operator exposure(const GradeSetup& setup) {
     // White stays white, and what comes near it bends over instead of clipping.
     const float bend = gain * gain - 1;
     return {[=](Strip& strip) {
-      bendKeepingHue(strip, [=](float light, int) { return gain * light / std::sqrt(1 + bend * light * light); });
+      bendKeepingHue(strip, [=](float light) { return gain * light / std::sqrt(1 + bend * light * light); });
     }};
   }
   // White loses half as many stops as the rest: pale highlights gain contrast instead of turning grey.
   const float hold = 1 / std::sqrt(gain) - 1;
   return {[=](Strip& strip) {
-    bendKeepingHue(strip, [=](float light, int) { return gain * light * (1 + hold * light * light); });
+    bendKeepingHue(strip, [=](float light) { return gain * light * (1 + hold * light * light); });
   }};
 }
 

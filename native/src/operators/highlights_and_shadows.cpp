@@ -36,10 +36,12 @@ Operator highlightsAndShadows(const GradeSetup& setup) {
     return linearFromSrgb(tone) / region;
   });
   return {[=](Strip& strip) {
-            relight(strip, [&](int i) {
-              const float light = luminance(strip.r[i], strip.g[i], strip.b[i]);
-              return gains(light * fastExp2(-strip.contrast[i]));
-            });
+            alignas(64) float gain[Strip::capacity];
+            for (int i = 0; i < strip.count; i++) {
+              gain[i] = luminance(strip.r[i], strip.g[i], strip.b[i]) * fastExp2(-strip.contrast[i]);
+            }
+            gains.read(gain, strip.count, gain);
+            relight(strip, [&](int i) { return gain[i]; });
           },
           true};
 }

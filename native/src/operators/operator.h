@@ -6,6 +6,7 @@
 #include "process_params.h"
 #include "strip.h"
 #include "style_look.h"
+#include "table.h"
 #include "window.h"
 
 namespace pellux {
@@ -18,6 +19,16 @@ struct Operator {
 
   explicit operator bool() const { return bool(run); }
 };
+
+/** For tools that read tables: `run(strip, start, count)` gets some of the pixels at a time. */
+template <class Run>
+std::function<void(Strip&)> byPieces(Run run) {
+  return [run = std::move(run)](Strip& strip) {
+    for (int start = 0; start < strip.count; start += tablePiece) {
+      run(strip, start, std::min(tablePiece, strip.count - start));
+    }
+  };
+}
 
 /** What a grade is set up from. */
 struct GradeSetup {

@@ -30,10 +30,8 @@ WindowOperator sharpen(const ProcessParams& params, double fileScale) {
 
   const auto run = [=](Window& window) {
     const int width = window.area.width, height = window.area.height;
-    float* across = window.spare.data();
-    for (int y = 0; y < height; y++) {
-      const float* luma = &window.luma[size_t(y) * width];
-      float* into = across + size_t(y) * width;
+    RecentRows blurred(2 * widest + 1, width);
+    const auto blurAcross = [&](const float* luma, float* into) {
       const auto edge = [&](int x) {
         float value = shares[0] * luma[x];
         for (int i = 1; i <= reach; i++) value += shares[i] * (luma[inside(x - i, width)] + luma[inside(x + i, width)]);
@@ -49,10 +47,13 @@ WindowOperator sharpen(const ProcessParams& params, double fileScale) {
                   shares[2] * (luma[x - second] + luma[x + second]) + shares[3] * (luma[x - third] + luma[x + third]);
       }
       for (int x = end; x < width; x++) edge(x);
-    }
-    for (int y = 0; y < height; y++) {
+    };
+    for (int next = 0; next < height + widest; next++) {
+      if (next < height) blurAcross(&window.luma[size_t(next) * width], blurred[next]);
+      const int y = next - widest;
+      if (y < 0) continue;
       const float* rows[2 * widest + 1];
-      for (int i = -widest; i <= widest; i++) rows[i + widest] = across + size_t(inside(y + i, height)) * width;
+      for (int i = -widest; i <= widest; i++) rows[i + widest] = blurred[inside(y + i, height)];
       float* luma = &window.luma[size_t(y) * width];
       const float *red = &window.red[size_t(y) * width], *blue = &window.blue[size_t(y) * width];
 #pragma GCC ivdep

@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <array>
+#include <vector>
 
 #include "light.h"
 #include "srgb.h"
@@ -7,14 +9,66 @@ namespace pellux {
 
 namespace {
 
-/** The first colour of any other table ends the search. */
-bool hasOnlyGreys(const StyleLook& look) {
-  const float* const end = look.table + size_t(3) * look.size * look.size * look.size;
-  for (const float* node = look.table; node < end; node += 3) {
-    if (node[0] != node[1] || node[1] != node[2]) return false;
+/** The colours of a look, each with a fourth number that makes it quick to read. */
+std::vector<Four> nodesOf(const StyleLook& look) {
+  std::vector<Four> nodes(size_t(look.size) * look.size * look.size);
+  const float* from = look.table;
+  for (Four& node : nodes) {
+    node = Four{from[0], from[1], from[2], 0};
+    from += 3;
   }
-  return true;
+  return nodes;
 }
+
+/** The first colour of any other table ends the search. */
+bool hasOnlyGreys(const std::vector<Four>& nodes) {
+  return std::all_of(nodes.begin(), nodes.end(), [](const Four& node) { return node[0] == node[1] && node[1] == node[2]; });
+}
+
+/** Some encoded colours in the look, each from the four nearest of its nodes. */
+struct StyledColours {
+  std::array<float, tablePiece> r, g, b;
+
+  StyledColours(const std::vector<Four>& nodes, int size, const float* red, const float* green, const float* blue,
+                int count) {
+    const int nextG = size, nextB = size * size, nextAll = 1 + nextG + nextB;
+    const float last = float(size - 1);
+    alignas(64) int32_t places[4][tablePiece];
+    alignas(64) float shares[4][tablePiece];
+#pragma GCC ivdep
+    for (int i = 0; i < count; i++) {
+      const float r = srgbFromLinear(red[i]) * last, g = srgbFromLinear(green[i]) * last,
+                  b = srgbFromLinear(blue[i]) * last;
+      const int nodeR = int(smaller(r, last - 1)), nodeG = int(smaller(g, last - 1)), nodeB = int(smaller(b, last - 1));
+      const float restR = r - float(nodeR), restG = g - float(nodeG), restB = b - float(nodeB);
+
+      // From the cell's first node to its last, along the channel that is furthest on first.
+      const float most = larger(restR, larger(restG, restB)), least = smaller(restR, smaller(restG, restB));
+      const float middle = restR + restG + restB - most - least;
+      const int first = restR == most ? 1 : restG == most ? nextG : nextB;
+      const int final = restB == least ? nextB : restG == least ? nextG : 1;
+      const int start = nodeR + nodeG * nextG + nodeB * nextB;
+      places[0][i] = start;
+      places[1][i] = start + first;
+      places[2][i] = start + nextAll - final;
+      places[3][i] = start + nextAll;
+      shares[0][i] = 1 - most;
+      shares[1][i] = most - middle;
+      shares[2][i] = middle - least;
+      shares[3][i] = least;
+    }
+    alignas(64) std::array<Four, tablePiece> colours;
+    for (int i = 0; i < count; i++) {
+      const auto part = [&](int node) { return shares[node][i] * nodes[places[node][i]]; };
+      colours[i] = part(0) + part(1) + part(2) + part(3);
+    }
+    for (int i = 0; i < count; i++) {
+      r[i] = colours[i][0];
+      g[i] = colours[i][1];
+      b[i] = colours[i][2];
+    }
+  }
+};
 
 }  // namespace
 
@@ -27,12 +81,10 @@ bool hasOnlyGreys(const StyleLook& look) {
 Operator styleLut(const GradeSetup& setup) {
   const StyleLook look = setup.look;
   if (!look.table || (look.strength == 0 && look.personStrength == 0)) return {};
-  const int green = look.size, blue = look.size * look.size, diagonal = 1 + green + blue;
-  const float last = float(look.size - 1);
-  const float* table = look.table;
+  std::vector<Four> nodes = nodesOf(look);
   // As a number: a choice would keep the loop from its vectors.
-  const float grey = hasOnlyGreys(look) ? 1 : 0;
-  return {[=](Strip& strip) {
+  const float grey = hasOnlyGreys(nodes) ? 1 : 0;
+  return {[=, nodes = std::move(nodes)](Strip& strip) {
     float strength[Strip::capacity];
     std::fill_n(strength, strip.count, look.strength);
     if (look.person) {
@@ -42,31 +94,19 @@ Operator styleLut(const GradeSetup& setup) {
         strength[i] += (look.personStrength - look.strength) * limited(person[i], 0, 1);
       }
     }
+    for (int start = 0; start < strip.count; start += tablePiece) {
+      const int count = std::min(tablePiece, strip.count - start);
+      float *r = strip.r + start, *g = strip.g + start, *b = strip.b + start;
+      const StyledColours styled(nodes, look.size, r, g, b, count);
 #pragma GCC ivdep
-    for (int i = 0; i < strip.count; i++) {
-      const float r = srgbFromLinear(strip.r[i]) * last, g = srgbFromLinear(strip.g[i]) * last,
-                  b = srgbFromLinear(strip.b[i]) * last;
-      const int nodeR = int(smaller(r, last - 1)), nodeG = int(smaller(g, last - 1)), nodeB = int(smaller(b, last - 1));
-      const float restR = r - float(nodeR), restG = g - float(nodeG), restB = b - float(nodeB);
-
-      // From the cell's first node to its last, along the channel that is furthest on first.
-      const float most = larger(restR, larger(restG, restB)), least = smaller(restR, smaller(restG, restB));
-      const float middle = restR + restG + restB - most - least;
-      const int first = restR == most ? 1 : restG == most ? green : blue;
-      const int final = restB == least ? blue : restG == least ? green : 1;
-      const int node0 = 3 * (nodeR + nodeG * green + nodeB * blue), node1 = node0 + 3 * first;
-      const int node3 = node0 + 3 * diagonal, node2 = node3 - 3 * final;
-      const float share0 = 1 - most, share1 = most - middle, share2 = middle - least;
-      const auto styled = [&](int channel) {
-        return linearFromSrgb(share0 * table[node0 + channel] + share1 * table[node1 + channel] +
-                              share2 * table[node2 + channel] + least * table[node3 + channel]);
-      };
-      const float light = luminance(strip.r[i], strip.g[i], strip.b[i]);
-      const float fromR = strip.r[i] + grey * (light - strip.r[i]), fromG = strip.g[i] + grey * (light - strip.g[i]),
-                  fromB = strip.b[i] + grey * (light - strip.b[i]);
-      strip.r[i] = fromR + strength[i] * (styled(0) - fromR);
-      strip.g[i] = fromG + strength[i] * (styled(1) - fromG);
-      strip.b[i] = fromB + strength[i] * (styled(2) - fromB);
+      for (int i = 0; i < count; i++) {
+        const float light = luminance(r[i], g[i], b[i]), share = strength[start + i];
+        const float fromR = r[i] + grey * (light - r[i]), fromG = g[i] + grey * (light - g[i]),
+                    fromB = b[i] + grey * (light - b[i]);
+        r[i] = fromR + share * (linearFromSrgb(styled.r[i]) - fromR);
+        g[i] = fromG + share * (linearFromSrgb(styled.g[i]) - fromG);
+        b[i] = fromB + share * (linearFromSrgb(styled.b[i]) - fromB);
+      }
     }
   }};
 }

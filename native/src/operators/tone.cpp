@@ -37,7 +37,7 @@ Operator tone(const GradeSetup& setup) {
     // Beyond white, the order of the tones still counts for what comes later.
     return linearFromSrgb(tone) + std::max(0.f, light - 1);
   });
-  return {[=](Strip& strip) { bendKeepingHue(strip, [&](float light, int) { return curve(light); }); }};
+  return {[=](Strip& strip) { bendKeepingHue(strip, curve); }};
 }
 
 }  // namespace pellux

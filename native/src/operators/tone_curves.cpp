@@ -65,11 +65,7 @@ Operator toneCurves(const GradeSetup& setup) {
   return {[=](Strip& strip) {
     float* values[] = {strip.r, strip.g, strip.b};
     for (int channel = 0; channel < 3; channel++) {
-      if (!channels[channel]) continue;
-      const LightCurve& curve = *channels[channel];
-      float* light = values[channel];
-#pragma GCC ivdep
-      for (int i = 0; i < strip.count; i++) light[i] = curve(light[i]);
+      if (channels[channel]) channels[channel]->read(values[channel], strip.count, values[channel]);
     }
   }};
 }

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { CULLING_MODEL_VERSION, type CullingConfig } from '#shared/culling-types';
-import { readCaptureData } from '../editor/export/capture-data';
+import { readCaptureData } from '../editor/decode/capture-data';
 import {
   buildCacheKey,
   readPhotoCache,

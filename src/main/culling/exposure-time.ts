@@ -1,4 +1,4 @@
-import type { CaptureData } from '../editor/export/capture-data';
+import type { CaptureData } from '../editor/decode/capture-data';
 
 /** DateTimeOriginal and its fraction of a second, then the same of the digitisation. */
 const TAGS = [

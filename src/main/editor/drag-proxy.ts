@@ -1,4 +1,4 @@
-import { shrinkFrame } from '#pellux-native';
+import { shrinkFrame, shrinkPicture } from '#pellux-native';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { DRAG_PROXY_LONG_EDGE } from '#shared/preview-stage';
 
@@ -18,12 +18,15 @@ export function computeDragProxySize(width: number, height: number, longEdge: nu
   return { width: scaled(width), height: scaled(height), scale };
 }
 
-export function buildDragProxyFromRgb(rgb: Float32Array, width: number, height: number): DragProxy {
-  const size = computeDragProxySize(width, height, DRAG_PROXY_LONG_EDGE);
+export async function buildDragProxyFromRgb(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+): Promise<DragProxy> {
+  const { scale, ...size } = computeDragProxySize(width, height, DRAG_PROXY_LONG_EDGE);
   return {
-    width: size.width,
-    height: size.height,
-    rgb: size.scale === 1 ? rgb : downscaleRgbFloat32(rgb, width, height, size.width, size.height),
+    ...size,
+    rgb: scale === 1 ? rgb : await shrinkPicture(rgb, width, height, size.width, size.height),
   };
 }
 

@@ -5,6 +5,7 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { withoutBlackCorners } from '#shared/crop-fit';
 import { defaultGeometry, type EditGeometry } from '#shared/editor-types';
+import { createLocalAdjustmentLayer } from '#shared/local-adjustment';
 import type { FullResFrame } from '#shared/pixel-frames';
 import { faceMesh } from '../../../tests/support/face-mesh';
 import { renderFullResolution } from './export-render';
@@ -57,6 +58,18 @@ test('a face has the same shape in every frame of the photo, also where its chee
 
   const turned = await render({ rotation: 90 });
   expect(apart(turned, whole, (x, y) => [y, PHOTO.height - 1 - x])).toBeLessThanOrEqual(1);
+});
+
+test('the streaks of a range turn about the same place in a crop as in the whole photo', async () => {
+  const manualMask = { kind: 'luminance-range', center: 1, range: 0.4, softness: 0.5 } as const;
+  const range = createLocalAdjustmentLayer('luminance-range', 'a', { manualMask });
+  const params = { localAdjustments: [{ ...range, radialBlurAmount: 1 }] };
+  const framed = (crop: EditGeometry['crop']) =>
+    renderFullResolution(path, params, { ...defaultGeometry(), crop });
+  const whole = await framed(null);
+  const cropped = await framed({ x: 0.5, y: 0.5, width: 0.5, height: 0.5 });
+  expect([cropped.width, cropped.height]).toEqual([300, 200]);
+  expect(apart(cropped, whole, (x, y) => [300 + x, 200 + y])).toBeLessThanOrEqual(1);
 });
 
 test('the lens correction brings in what the crop has cut off', async () => {

@@ -18,7 +18,7 @@ import { placementOf } from './geometry';
 import { gradeToRgba } from './render-common';
 import { floatsOf, type Samples } from './decode/photo-codec';
 import { openSource, type OpenedSource } from './decode/source-decoder';
-import { bendingReach, withSurroundings } from './stages/bending';
+import { reachBeside, withSurroundings } from './stages/bending';
 import { AS_FOUND } from './stages/carry';
 import { styleLutNeedsPersonProtect } from './style-lut-person-protect';
 
@@ -142,7 +142,7 @@ async function renderNow(
     async (whole) => {
       const [found] = await Promise.all([colourFor?.(whole), findings.ensure(neededFindings(params), whole)]);
       colour = found ?? colour;
-      const reach = bendingReach(params, {
+      const reach = reachBeside(params, {
         findings: findings.known,
         carry: AS_FOUND,
         photoToBuffer: photoToFrame(frame, source),

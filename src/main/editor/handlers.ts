@@ -1,7 +1,7 @@
 import { join } from 'node:path';
-import { freeMemory } from '#pellux-native';
+import { freeMemory, packFrame } from '#pellux-native';
 import type { RequestHandlers } from '#shared/bridge/channels';
-import { packFrame, packedLength } from '#shared/packed-frame';
+import { packedLength } from '#shared/packed-frame';
 import type { ShellFolders } from '#shell/port';
 import { editPresetHandlers } from './edit-presets';
 import { endInspectWork } from './inspect/paint-view';

@@ -8,7 +8,7 @@ import {
   type FrameWorkOptions,
   type LayerMask,
 } from '#pellux-native';
-import { mapPoint, scaling, type AffineMap } from '#shared/affine-map';
+import { invert, mapPoint, scaling, type AffineMap } from '#shared/affine-map';
 import type { FramePlacement } from '#shared/color-grade-types';
 import { UNIT } from '#shared/displayed-frame';
 import { drawMask } from '#shared/drawn-mask';
@@ -135,11 +135,11 @@ const GRADIENT_CELLS = 256;
 
 /**
  * The middle of the whole mask, in the frame's pixels: streaks turn about the same place of the photo on the screen,
- * in a crop and on a tile. Of a range, only what the frame shows is known.
+ * in a crop and on a tile. Of a range, only what the frame shows is known: it has to show the whole photo.
  */
 function maskCentre(mask: LayerMask, photoToBuffer: AffineMap, frame: Size): Point {
   const { plane, inverted, gradient, pixels } = mask;
-  if (pixels) return middleOf(pixels, frame, frame);
+  if (pixels) return middleOfRange(pixels, photoToBuffer, frame);
   if (plane) {
     const data = inverted ? invertMask(plane.data) : plane.data;
     return mapPoint(photoToBuffer, middleOf(data, plane, UNIT));
@@ -149,6 +149,29 @@ function maskCentre(mask: LayerMask, photoToBuffer: AffineMap, frame: Size): Poi
   drawMask(drawn, gradient!);
   return mapPoint(photoToBuffer, middleOf(drawn.pixels, drawn, UNIT));
 }
+
+/** Every so many pixels are enough: a range has no fine edge that would move its middle. */
+const RANGE_CELLS = 1024;
+
+/** A levelled photo has corners beside it, whose colour may lie in the range. */
+function middleOfRange(mask: Uint8Array, photoToBuffer: AffineMap, { width, height }: Size): Point {
+  const toPhoto = invert(photoToBuffer);
+  const step = Math.ceil(Math.max(width, height) / RANGE_CELLS);
+  let [weight, across, down] = [0, 0, 0];
+  for (let y = step >> 1; y < height; y += step) {
+    for (let x = step >> 1; x < width; x += step) {
+      const share = mask[y * width + x];
+      if (share === 0 || !isInUnit(mapPoint(toPhoto, { x: x + 0.5, y: y + 0.5 }))) continue;
+      weight += share;
+      across += share * x;
+      down += share * y;
+    }
+  }
+  if (weight === 0) return mapPoint(photoToBuffer, { x: 0.5, y: 0.5 });
+  return { x: across / weight + 0.5, y: down / weight + 0.5 };
+}
+
+const isInUnit = ({ x, y }: Point) => x >= 0 && x <= 1 && y >= 0 && y <= 1;
 
 function middleOf(mask: ArrayLike<number>, { width, height }: Size, shown: Size): Point {
   const { x, y } = maskCentroidNorm(mask, width, height);

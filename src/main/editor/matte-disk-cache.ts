@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { mkdir, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { deserialize, serialize } from 'node:v8';
 import { GIB } from '#shared/byte-units';
@@ -43,6 +43,17 @@ export async function readDiskFinding(
   } catch {
     return undefined;
   }
+}
+
+export async function hasDiskFinding(kind: string, photo: string, model: string): Promise<boolean> {
+  const path = pathOf(kind, photo, model);
+  return (
+    path !== null &&
+    stat(path).then(
+      () => true,
+      () => false,
+    )
+  );
 }
 
 /** Ends in any case: without it, the model runs again the next time. */

@@ -17,7 +17,13 @@ import { createLocalAdjustmentLayer } from '#shared/local-adjustment';
 import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import { photoIdForPath } from '#shared/photo-id';
 import { turnsDone } from '../file-turns';
-import { deletePhotoEdit, findPhotoEdit, readPhotoEdit, writePhotoEdit } from './photo-edit-cache';
+import {
+  deletePhotoEdit,
+  findPhotoEdit,
+  keepFormerEdit,
+  readPhotoEdit,
+  writePhotoEdit,
+} from './photo-edit-cache';
 
 let folder: string;
 beforeEach(() => (folder = mkdtempSync(join(tmpdir(), 'pellux-edits-'))));
@@ -143,4 +149,16 @@ test('edits of earlier versions are found and look as they did', async () => {
     updatedAt: 5,
   });
   expect(await findPhotoEdit(folder, 'b', `/${'long/'.repeat(80)}a.jpg`)).toBeNull();
+});
+
+test('an edit stored under a path stays with its photo when another one lies there', async () => {
+  const path = '/card/IMG_0001.JPG';
+  await writePhotoEdit(folder, photoIdForPath(path), editWith(0.1));
+  await keepFormerEdit(folder, 'first', path);
+  expect(await findPhotoEdit(folder, 'second', path)).toBeNull();
+  expect(await exposureOf('first')).toBe(0.1);
+
+  await writePhotoEdit(folder, photoIdForPath(path), editWith(0.2));
+  await keepFormerEdit(folder, 'first', path);
+  expect([await findPhotoEdit(folder, 'second', path), await exposureOf('first')]).toEqual([null, 0.1]);
 });

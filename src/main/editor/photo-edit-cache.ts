@@ -66,6 +66,21 @@ export async function findPhotoEdit(folder: string, photoId: string, sourcePath?
   return edit ?? (sourcePath ? readPhotoEdit(folder, photoIdForPath(sourcePath)) : null);
 }
 
+/**
+ * Another photo lies at the path now: an edit that earlier versions have stored under the path becomes that of the
+ * photo for which it was made, unless that one has a newer edit.
+ */
+export async function keepFormerEdit(folder: string, photoId: string, sourcePath: string) {
+  const former = photoEditFile(folder, photoIdForPath(sourcePath));
+  const own = photoEditFile(folder, photoId);
+  await inTurn(own, async () => {
+    const target = (await readIfThere(own)) ? own.replace(/\.json$/, '.former.json') : own;
+    await rename(former, target).catch((error: NodeJS.ErrnoException) => {
+      if (!['ENOENT', 'ENAMETOOLONG'].includes(error.code!)) throw error;
+    });
+  });
+}
+
 export async function deletePhotoEdit(folder: string, photoId: string) {
   const file = photoEditFile(folder, photoId);
   return inTurn(file, async () => {

@@ -1,11 +1,19 @@
 import type { RequestHandlers } from '#shared/bridge/channels';
 import { validatePersistedPhotoEdit, validatePhotoId, type Validation } from '#shared/ipc-validators';
+import type { PhotoIdRemap } from '#shared/library-types';
 import { photoIdForPath } from '#shared/photo-id';
+import type { ShellFolders } from '#shell/port';
 import { deleteThumbnails } from '../library/thumbnails';
 import { dropDecodedPreviewsForSourcePath } from './decoded-preview-cache';
 import { dropMattesForSourcePath } from './matte-cache';
 import { deleteDiskMattesForSourcePath } from './matte-disk-cache';
-import { deletePhotoEdit, findPhotoEdit, writePhotoEdit } from './photo-edit-cache';
+import {
+  deletePhotoEdit,
+  findPhotoEdit,
+  keepFormerEdit,
+  photoEditFolder,
+  writePhotoEdit,
+} from './photo-edit-cache';
 
 export function photoEditHandlers(editFolder: string, thumbFolder: string) {
   return {
@@ -31,6 +39,15 @@ export function photoEditHandlers(editFolder: string, thumbFolder: string) {
     },
   } satisfies Partial<RequestHandlers>;
 }
+
+/** What is kept under the path belongs to the photo that lay there before. */
+export const partFromReplacedPhoto =
+  (folders: ShellFolders, thumbFolder: string) =>
+  async ({ from, to, path }: PhotoIdRemap) => {
+    await keepFormerEdit(photoEditFolder(folders), from, path);
+    // A photo that is back may have one of the other photo, made before the list followed.
+    await deleteThumbnails(thumbFolder, to);
+  };
 
 function accepted<Payload>(validation: Validation<Payload>): Payload {
   if (!validation.ok) throw new Error(validation.reason);

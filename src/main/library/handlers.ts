@@ -2,13 +2,14 @@ import { isAbsolute, join } from 'node:path';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import { fromJson } from '#shared/bridge/codec';
 import { openFolderDialogOptions } from '#shared/folder-picker-copy';
-import type { LibraryPhoto } from '#shared/library-types';
+import type { LibraryPhoto, PhotoIdRemap } from '#shared/library-types';
 import { isPhotoFile, PHOTO_EXTENSIONS } from '#shared/photo-files';
 import { applyListChange, fingerprintOfList } from '#shared/photo-list-change';
 import type { DesktopShell } from '#shell/port';
 import {
   assertSafeProjectId,
   parsePhotoIndex,
+  photoIndexPath,
   readPhotoIndexText,
   writePhotoIndex,
 } from './photo-index-cache';
@@ -18,8 +19,14 @@ import { runScan } from './library-processes';
 export function libraryHandlers(
   { dialogs, folders }: Pick<DesktopShell, 'dialogs' | 'folders'>,
   registry: PhotoThumbRegistry,
+  /** Hears of a photo that has taken another one's place, before the page does. */
+  onReplaced: (photo: PhotoIdRemap) => Promise<void>,
 ) {
   const indexFolder = join(folders.data, 'photo-index');
+  const shotsFolder = join(folders.data, 'photo-shots');
+  /** The records whose files have been compared with what lay at their paths before. */
+  const compared = new WeakSet<LibraryPhoto>();
+  let comparing: Promise<unknown> = Promise.resolve();
   /** Read or written last. */
   let lastList: { projectId: string; photos: readonly LibraryPhoto[] } | undefined;
 
@@ -34,6 +41,17 @@ export function libraryHandlers(
     lastList = { projectId, photos: valid };
     registry.replaceProject(projectId, valid);
     return valid;
+  }
+
+  async function findReplaced(projectId: string): Promise<PhotoIdRemap[]> {
+    const photos = lastList?.projectId === projectId ? lastList.photos : [];
+    if (photos.every((photo) => compared.has(photo))) return [];
+    // By their files: to hand a long list over would hold up the event loop.
+    const [notesFile, indexFile] = [shotsFolder, indexFolder].map((at) => photoIndexPath(at, projectId));
+    const replaced = await runScan('findReplacedPhotos', [notesFile, indexFile]);
+    for (const photo of replaced) await onReplaced(photo);
+    for (const photo of photos) compared.add(photo);
+    return replaced;
   }
 
   return {
@@ -68,6 +86,11 @@ export function libraryHandlers(
       }
       await keepList(projectId, applyListChange(lastList.photos, change));
       return true;
+    },
+    'library:findReplacedPhotos'(projectId) {
+      const found = comparing.then(() => findReplaced(projectId));
+      comparing = found.catch(() => {});
+      return found;
     },
   } satisfies Partial<RequestHandlers>;
 }

@@ -9,6 +9,8 @@ export const libraryTasks = {
   scanFolder: async (folder: string) => (await import('./scanner')).scanFolder(folder),
   resolvePaths: async (paths: string[]) => (await import('./scanner')).resolvePaths(paths),
   projectRootFromDrop: async (paths: string[]) => (await import('./scanner')).projectRootFromDrop(paths),
+  findReplacedPhotos: async (notesFile: string, indexFile: string) =>
+    (await import('./replaced-photos')).findReplacedPhotos(notesFile, indexFile),
   trimFolder: async (folder: string, maxBytes: number) =>
     (await import('./trim-folder')).trimFolder(folder, maxBytes),
   /** A network drive may take minutes to answer: no thread of the main process waits for it. */

@@ -55,7 +55,7 @@ describe('the index of a project', () => {
   test('leaves out what is no photo, and is known to the thumbnails even when the disk is full', async () => {
     const registry = new PhotoThumbRegistry();
     const folders = { data: folder } as DesktopShell['folders'];
-    const handlers = libraryHandlers({ folders, dialogs: {} as DesktopShell['dialogs'] }, registry);
+    const handlers = libraryHandlers({ folders, dialogs: {} as DesktopShell['dialogs'] }, registry, vi.fn());
     const list = [photo(1), photo(2, '/etc/passwd'), photo(3, 'relative.jpg'), null as never];
     await handlers['library:writePhotoIndex']('p', list);
     expect(await readPhotoIndexRaw(join(folder, 'photo-index'), 'p')).toEqual([photo(1)]);

@@ -12,7 +12,15 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { installAtEnd, installUpdate, removeBrokenOffCopies, runningApplication } from './install';
+import { createInstallation, removeBrokenOffCopies, runningApplication } from './install';
+
+const startShell = () => ({
+  openExternal: vi.fn(async () => {}),
+  quit: vi.fn(async () => {}),
+  restart: vi.fn(async () => {}),
+  showItemInFolder: vi.fn(async () => {}),
+});
+const { signal } = new AbortController();
 
 test('an AppImage is replaced at its place and started anew, or the user is shown what to do', async () => {
   const root = await mkdtemp(join(tmpdir(), 'pellux-install-'));
@@ -21,28 +29,25 @@ test('an AppImage is replaced at its place and started anew, or the user is show
   await mkdir(folder);
   await writeFile(installer, 'new');
   await writeFile(appImage, 'old', { mode: 0o644 });
-  const shell = {
-    onExit: vi.fn(),
-    openExternal: vi.fn(async () => {}),
-    quit: vi.fn(async () => {}),
-    restart: vi.fn(async () => {}),
-    showItemInFolder: vi.fn(async () => {}),
-  };
-  expect(await installUpdate(shell, appImage, installer)).toEqual({ ok: true });
+  const shell = startShell();
+  const installation = createInstallation(shell, appImage);
+  expect(await installation.install(installer)).toEqual({ ok: true });
   expect(await readFile(appImage, 'utf8')).toBe('new');
   await access(appImage, constants.X_OK);
   expect(await readdir(folder)).toEqual(['Tavio.AppImage']);
   expect(shell.restart).toHaveBeenCalledOnce();
 
   await writeFile(installer, 'newer');
-  const { ok, message } = await installUpdate(shell, join(installer, 'no folder'), installer);
+  const misplaced = createInstallation(shell, join(installer, 'no folder'));
+  const { ok, message } = await misplaced.install(installer);
   expect({ ok, message }).toEqual({ ok: false, message: expect.stringContaining(installer) });
   expect(shell.showItemInFolder).toHaveBeenCalledWith(installer);
   expect(shell.restart).toHaveBeenCalledOnce();
   expect(shell.quit).not.toHaveBeenCalled();
 
   // Time is up before the copy is whole.
-  await expect(installAtEnd(appImage, installer, AbortSignal.abort())).rejects.toThrow('abort');
+  const late = createInstallation(shell, appImage).finish(installer, AbortSignal.abort(), false);
+  await expect(late).rejects.toThrow('abort');
   expect(await readFile(appImage, 'utf8')).toBe('new');
   expect(await readdir(folder)).toEqual(['Tavio.AppImage']);
   await rm(root, { recursive: true });
@@ -63,12 +68,17 @@ test('a bundle on a Mac gives way to the one in the archive, and stays when that
   const give = (script: string) => writeFile(join(root, 'ditto'), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   vi.stubEnv('PATH', `${root}:${process.env.PATH}`);
 
+  const shell = startShell();
+  const installation = createInstallation(shell, bundle);
   await give('exit 1');
-  const { signal } = new AbortController();
-  await expect(installAtEnd(bundle, archive, signal)).rejects.toThrow('ditto');
-  expect(await readFile(program, 'utf8')).toBe('old');
+  await expect(installation.finish(archive, signal, false)).rejects.toThrow('ditto');
+  expect(await installation.install(archive)).toMatchObject({ ok: false });
+  expect(shell.restart).not.toHaveBeenCalled();
   await give(ditto);
-  await installAtEnd(bundle, archive, signal);
+  expect(await installation.install(archive)).toEqual({ ok: true });
+  expect(shell.restart).toHaveBeenCalledOnce();
+  expect(await readFile(program, 'utf8'), 'the page still writes its last edits').toBe('old');
+  await installation.finish(null, signal, true);
   expect(await readdir(join(bundle, 'Contents'))).toEqual(['program']);
 
   const [left] = (await readdir(root)).filter((name) => name.includes('killed'));
@@ -77,4 +87,17 @@ test('a bundle on a Mac gives way to the one in the archive, and stays when that
   await vi.waitFor(async () => expect((await readdir(root)).sort()).toEqual(['Tavio.app', 'ditto']));
   vi.unstubAllEnvs();
   await rm(root, { recursive: true });
+});
+
+test.each([
+  ['asked for, at the end', true, false, 1],
+  ['loaded alone, as the application starts anew', false, true, 0],
+  ['asked for, as the application starts anew', true, true, 0],
+])('an installer that was %s', async (_how, isWanted, restarts, runs) => {
+  const shell = startShell();
+  const installation = createInstallation(shell, null);
+  if (isWanted) expect(await installation.install('new.exe')).toEqual({ ok: true });
+  expect(shell.openExternal, 'not before the last edits are written').not.toHaveBeenCalled();
+  await installation.finish(isWanted ? null : 'new.exe', signal, restarts);
+  expect(shell.openExternal).toHaveBeenCalledTimes(runs);
 });

@@ -1,4 +1,4 @@
-import type { LibraryPhoto, ScanResult } from '../library-types';
+import type { LibraryPhoto, PhotoIdRemap, ScanResult } from '../library-types';
 import type { PhotoListChange } from '../photo-list-change';
 import { local, request } from './entry';
 
@@ -22,5 +22,10 @@ export const library = {
       change,
     ],
   ),
+  /**
+   * The photos of the project in whose place now lies another one, which goes by the new id: nothing that is stored
+   * under the old one belongs to it. The main process has the project's list.
+   */
+  findReplacedPhotos: request<PhotoIdRemap[]>()((projectId: string) => [projectId]),
   getPathForFile: local<(file: object) => string>(),
 };

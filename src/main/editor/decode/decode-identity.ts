@@ -20,6 +20,12 @@ export async function identifyDecode(
   return { sourcePath, ...completeRawOptions(options), fileTag: `${mtimeMs}:${size}` };
 }
 
+/** Before the decode tells which of them it is: only that of a developed photo holds how it was developed. */
+export const possiblePhotoKeys = (identity: DecodeIdentity) => [
+  matteCacheKey({ ...identity, ...RAW_DECODE_DEFAULTS }),
+  matteCacheKey({ ...identity, rawSource: 'libraw' }),
+];
+
 /** What is found in a photo is kept under it, for previews of every size and for files. */
 export function photoKeyOf(identity: DecodeIdentity, decoded: Pick<DecodedPreview, 'raw'>): string {
   // The choices count only where there was a development.

@@ -19,9 +19,10 @@ import { autoColorParams } from '../auto-color';
 import type { Samples } from '../decode/photo-codec';
 import { openSource, type OpenedSource } from '../decode/source-decoder';
 import { renderSource, type ColourOfPhoto } from '../export-render';
-import { FINDING_LONG_EDGE, loadModelsFor } from '../findings/finders';
+import { FINDING_LONG_EDGE } from '../findings/finders';
 import { findingsOfFile } from '../findings/photo-findings';
 import { autoColorOfFile } from './auto-color-of-file';
+import { loadForEdit } from './prepare';
 
 type Grade = Pick<BatchExportRequest, 'mode' | 'params' | 'geometry'> & { recipe?: BatchGradeRecipe | null };
 
@@ -52,7 +53,7 @@ export async function prepareBatchPhoto(
     bodyPose: deserializeBodyPose(edit?.bodyPose),
   };
   const needed = neededFindings(plan.params ?? {});
-  loadModelsFor(needed);
+  void loadForEdit(plan.params ?? {}, needed, sourcePath, rawDecode);
   // Last: once it is open, it has to be read or dropped.
   const source = await openSource(
     sourcePath,

@@ -1,8 +1,8 @@
 import { crc32 } from 'node:zlib';
 import type { ExportImageFormat } from '#shared/export-types';
 import type { Size } from '#shared/rect';
-import { EXIF_DIRECTORY, GPS_DIRECTORY, type CaptureData } from './capture-data';
-import { longEntry, writeDirectory, type ExifEntry } from './exif-directories';
+import { EXIF_DIRECTORY, GPS_DIRECTORY, type CaptureData } from '../decode/capture-data';
+import { longEntry, writeDirectory, type ExifEntry } from '../decode/exif-directories';
 
 const short = (tag: number, value: number): ExifEntry => ({
   tag,

@@ -4,7 +4,7 @@ import { EXPORT_FORMAT_OPTIONS, type ExportImageFormat } from '#shared/export-ty
 import type { FullResFrame } from '#shared/pixel-frames';
 import { isPhotoFile } from '#shared/photo-files';
 import { addFile } from '#shell/add-file';
-import { readCaptureData } from './capture-data';
+import { readCaptureData } from '../decode/capture-data';
 import { embedCaptureData } from './embed-capture-data';
 import { encodeFrame, type EncodeOptions } from '../export-encode';
 import type { WatermarkStamp } from './watermark-stamp';

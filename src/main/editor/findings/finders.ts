@@ -2,7 +2,6 @@ import type { Rotation } from '#shared/editor-types';
 import type { FindingKinds, FindingName, Findings } from '#shared/findings';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { SETTLE_PREVIEW_LONG_EDGE } from '#shared/preview-quality';
-import { runModelTask } from '../../ai/model-process';
 import type { ModelOptions } from '../../ai/run-model';
 import { backdrop, personBorder, skyBorder } from './backdrop';
 import { bareSkin, skinRetouch } from './bare-skin';
@@ -55,13 +54,3 @@ export const finders: { [Name in FindingName]?: Finder<Name> } = {
   personBorder,
   skyBorder,
 };
-
-/** Loads the models that will be asked for these things, while nobody has a picture for them yet. */
-export function loadModelsFor(names: readonly FindingName[]) {
-  for (const name of names) {
-    const { from, modelFile, modelOptions } = finders[name] ?? {};
-    if (from) loadModelsFor(from);
-    // Should one be missing, its search tells.
-    if (modelFile && modelOptions) runModelTask('loadModel', [modelFile(), modelOptions]).catch(() => {});
-  }
-}

@@ -7,10 +7,11 @@ import { errorMessage } from '#shared/error-message';
 import type { FaceGeom } from '#shared/face-geom';
 import type { FindingName, Findings } from '#shared/findings';
 import type { RgbFrame } from '#shared/pixel-frames';
-import { identifyDecode, photoKeyOf } from '../decode/decode-identity';
+import { runModelTask } from '../../ai/model-process';
+import { identifyDecode, photoKeyOf, possiblePhotoKeys } from '../decode/decode-identity';
 import type { Samples } from '../decode/photo-codec';
 import { cachedFindings, getCachedFinding, setCachedFinding, type Found } from '../matte-cache';
-import { readDiskFinding, writeDiskFinding } from '../matte-disk-cache';
+import { hasDiskFinding, readDiskFinding, writeDiskFinding } from '../matte-disk-cache';
 import { identityOf } from '../session/identity';
 import { FINDING_LONG_EDGE, finders } from './finders';
 import { fitFrame } from './frames';
@@ -185,6 +186,34 @@ export function openFindings(photo: string, told: Findings = {}, owner: object =
   };
 }
 export type PhotoFindings = ReturnType<typeof openFindings>;
+
+const emptyPhoto = (): RgbFrame => ({ rgb: new Float32Array(3 * 960 * 640), width: 960, height: 640 });
+
+/**
+ * Loads the models that will look for these things in a file, while nobody has a picture for them yet. What they have
+ * found in it before needs none. With time for a rehearsal, the first photo takes them no longer than any other.
+ */
+export async function loadModelsForFile(
+  names: readonly FindingName[],
+  sourcePath: string,
+  options: RawDecodeOptions,
+  { rehearse = false } = {},
+): Promise<void> {
+  const photos = possiblePhotoKeys(await identifyDecode(sourcePath, options));
+  const load = async (name: FindingName): Promise<void> => {
+    const { from = [], modelFile, modelOptions } = finders[name] ?? {};
+    const bases = from.map(load);
+    if (modelFile && modelOptions) {
+      const kept = photos.map((photo) => hasDiskFinding(name, photo, basename(modelFile())));
+      if (!(await Promise.all(kept)).includes(true)) {
+        await runModelTask('loadModel', [modelFile(), modelOptions]);
+        if (rehearse) await finders[name]!.find(emptyPhoto(), {}, new AbortController().signal, 0);
+      }
+    }
+    await Promise.all(bases);
+  };
+  await Promise.all(names.map(load));
+}
 
 export interface KnownPortrait {
   faceGeoms?: readonly FaceGeom[] | null;

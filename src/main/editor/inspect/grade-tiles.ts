@@ -11,7 +11,7 @@ import { buildReshapeEngineBinding } from '#shared/reshape-engine';
 import type { AutoColor } from '../auto-color';
 import { safetyProfileForAutoColorBase } from '../color-grade-safety';
 import { applyEdit, reachOfEdit } from '../stages/apply-edit';
-import { bendingReach, withSurroundings } from '../stages/bending';
+import { reachBeside, withSurroundings } from '../stages/bending';
 import { AS_FOUND } from '../stages/carry';
 import type { RenderContext } from '../stages/stage';
 import { editInView } from './edit-in-view';
@@ -49,14 +49,14 @@ const wholeOf = ({ width, height }: Size): PixelRect => ({ x: 0, y: 0, width, he
 export interface Surroundings {
   /** In pixels; `Infinity` when only the whole frame can be graded. */
   halo: number;
-  /** How far there is anything: what bends the picture also looks beyond the crop's edge. */
+  /** How far there is anything: some tools also look beyond the crop's edge. */
   ground: PixelRect;
 }
 
 export function surroundingsOf(source: FramedSource, edit: TileEdit): Surroundings {
   const context = contextIn(source, edit, wholeOf(source));
   const halo = reachOfEdit(edit.params, context);
-  const reach = bendingReach(edit.params, context);
+  const reach = reachBeside(edit.params, context);
   const toFrame = compose(scaling(source.photo, UNIT), source.photoToFrame);
   const frame = { frameWidth: source.width, frameHeight: source.height, toFrame };
   const { around, placement } = withSurroundings(frame, source.photo, reach);

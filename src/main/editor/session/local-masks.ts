@@ -7,7 +7,9 @@ import {
 import { findingsForMasks } from '#shared/local-mask-needs';
 import type { MaskPreviewResult, SessionPixelSample } from '#shared/local-mask-types';
 import { errorMessage } from '#shared/error-message';
+import { isPickedThing, maskShare } from '#shared/picked-thing';
 import { isPreviewSessionMatch } from '#shared/portrait-geometry-protocol';
+import { getPreviewFeatureFlags } from '#shared/preview-quality';
 import { SESSION_MISMATCH } from '#shared/preview-session-types';
 import { computeDragProxySize } from '../drag-proxy';
 import { selectThing } from '../findings/things';
@@ -29,9 +31,10 @@ function pictureOf({ preview, stages }: Session) {
   return { frame: { ...preview, rgb: kept?.rgb ?? preview.rgb }, carry: kept?.carry ?? AS_FOUND };
 }
 
-/** Memory pressure may have taken it. */
+/** Memory pressure may have taken it. Where nothing is kept, another render would not bring it back. */
 async function ensurePicture({ preview, stages, gradeAgain }: Session) {
-  if (!stages.newest('image', preview.rgb)) await gradeAgain?.();
+  if (!getPreviewFeatureFlags().previewStageCache || stages.newest('image', preview.rgb)) return;
+  await gradeAgain?.();
 }
 
 export const resolveLocalMaskPreview = (
@@ -50,8 +53,8 @@ export async function resolveLocalLayerMaskPreview(
 ): Promise<MaskPreviewResult> {
   const [layer] = extractLocalAdjustments({ localAdjustments: [stored] });
   if (!layer) return { status: 'unavailable' };
-  const { providerId, manualMask, samPoints } = layer;
-  if (samPoints) return previewOfThing(samPoints, maxEdge);
+  const { providerId, manualMask, samPoints, samShare } = layer;
+  if (samPoints) return previewOfThing(samPoints, maxEdge, samShare);
   if (!manualMask) return resolveLocalMaskPreview(providerId, maxEdge);
   return answerMask(maxEdge, async (session, width, height) =>
     buildManualMask(manualMask, pictureOf(session).frame, width, height),
@@ -88,13 +91,19 @@ export async function samDecodePreview(
   return previewOfThing(points, maxEdge);
 }
 
-async function previewOfThing(points: readonly SamPoint[], maxEdge: number): Promise<MaskPreviewResult> {
+async function previewOfThing(
+  points: readonly SamPoint[],
+  maxEdge: number,
+  picked?: number,
+): Promise<MaskPreviewResult> {
   if (!samModelsAvailable()) return { status: 'unavailable' };
   return answerMask(maxEdge, async (session, width, height) => {
     await ensureFindings(session, 'things');
     const { things } = session.findings.known;
     if (!things) throw session.findings.failureOf('things') ?? new Error(SESSION_MISMATCH);
-    const plane = pictureOf(session).carry.plane(await selectThing(things, points));
+    const thing = await selectThing(things, points);
+    if (!isPickedThing(maskShare(thing.data, 1), picked)) return null;
+    const plane = pictureOf(session).carry.plane(thing);
     return resampleMask(plane.data, plane.width, plane.height, width, height);
   });
 }

@@ -19,6 +19,7 @@ import { quantizeSrgbToRgba8OffMain } from '../quantize-rgba-worker-host';
 import { gradeToRgba } from '../render-common';
 import { isRenderRequestCurrent, noteRenderRequestStarted } from '../render-request-state';
 import type { EditContext } from '../stages/apply-edit';
+import { LACKED_SKY } from '../stages/image';
 import { ensureFindings } from './mattes';
 import { activeSession, NO_SESSION, sessionFor, type Session } from './state';
 
@@ -50,6 +51,8 @@ export async function renderPreview(params: ProcessParams, request?: RenderReque
   session.lastReport = report;
   if (request?.previewPass !== 'drag') {
     session.gradeAgain = () => gradeSession(session, params, request ?? {});
+    // The hand may take hold of a slider at any moment.
+    dragProxyOf(session).catch(() => {});
   }
   const lensWarning = lensCorrectWarning(session.preview.raw, session.raw.lensCorrect);
   const skyWarning = replacesSky(params) && whyNoSky(session);
@@ -97,7 +100,7 @@ async function findForFrame(session: Session, params: ProcessParams, deferHeavyM
 /** Most of what a frame lacks is on its way. What nobody could find won't come; of the sky, more is known. */
 const lackedForGood = ({ findings }: Session, params: ProcessParams, lacked: readonly string[]) =>
   neededFindings(params).some((name) => !isOfSky(name) && findings.failureOf(name))
-    ? lacked.filter((text) => !text.startsWith('换天空'))
+    ? lacked.filter((text) => text !== LACKED_SKY)
     : [];
 
 function whyNoSky({ findings }: Session): string | false {
@@ -115,8 +118,8 @@ interface Pass extends Partial<Pick<RenderRequest, 'previewPass' | 'reshapeEngin
 async function gradeSession(session: Session, params: ProcessParams, pass: Pass) {
   const { previewPass, displayGeometry } = pass;
   const { raw, preview, sourceSize, autoColorBase, stages } = session;
-  const input: RgbFrame = { ...preview, rgb: autoColorBase?.rgb ?? preview.rgb };
-  const frame = previewPass === 'drag' ? dragProxyOf(session, input) : input;
+  const input = pictureOf(session);
+  const frame = previewPass === 'drag' ? await dragProxyOf(session) : input;
   const graded = paramsForRawWbPreview(
     params,
     preview.raw,
@@ -151,9 +154,17 @@ async function gradeSession(session: Session, params: ProcessParams, pass: Pass)
   }
 }
 
-function dragProxyOf(session: Session, { rgb, width, height }: RgbFrame): RgbFrame {
-  if (session.dragProxy?.of !== rgb) {
-    session.dragProxy = { of: rgb, frame: buildDragProxyFromRgb(rgb, width, height) };
-  }
-  return session.dragProxy.frame;
+/** What every render begins with. */
+const pictureOf = ({ preview, autoColorBase }: Session): RgbFrame => ({
+  ...preview,
+  rgb: autoColorBase?.rgb ?? preview.rgb,
+});
+
+async function dragProxyOf(session: Session): Promise<RgbFrame> {
+  const { rgb, width, height } = pictureOf(session);
+  const known = session.dragProxy;
+  if (known?.of === rgb) return known.frame;
+  const frame = await buildDragProxyFromRgb(rgb, width, height);
+  session.dragProxy = { of: rgb, frame };
+  return frame;
 }

@@ -8,6 +8,7 @@ import type { StageEntry, StageName } from '#shared/stages';
 import { applyAutoColor } from '../auto-color';
 import type { Samples } from '../decode/photo-codec';
 import { STAGES } from '.';
+import { needsSurroundings } from './bending';
 import { carryFurther } from './carry';
 import { stageCacheKeys, type CachedOutput, type StageCache } from './stage-cache';
 import { wholePhoto, type RenderContext, type Rgba, type StageFrame } from './stage';
@@ -75,7 +76,7 @@ export async function applyEdit(
     break;
   }
 
-  const lastToBend = STAGES.findLast(({ bends, hasWork }) => bends && hasWork(params)) ?? STAGES[0];
+  const lastToLook = STAGES.findLast((stage) => needsSurroundings(stage, params)) ?? STAGES[0];
   for (const stage of STAGES.slice(next)) if (stage.hasWork(params)) stage.prepare?.(params, context);
   const last = STAGES.findLast((stage) => isAtWork(stage, params, context));
   let pixels: Rgba | undefined;
@@ -106,7 +107,7 @@ export async function applyEdit(
         lacked: lacked ? [...new Set([...told.lacked, ...lacked])] : told.lacked,
       };
     }
-    if (wanted && stage === lastToBend) await cutOut(frame, wanted, context);
+    if (wanted && stage === lastToLook) await cutOut(frame, wanted, context);
     const key = keys?.get(stage.name);
     if (key) {
       cache!.keep(stage.name, key, { ...told, rgb: frame.rgb, carry: context.carry }, frame.owned);

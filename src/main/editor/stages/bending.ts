@@ -3,12 +3,16 @@ import { clamp } from '#shared/clamp';
 import type { FramePlacement } from '#shared/color-grade-types';
 import type { ProcessParams } from '#shared/process-params';
 import type { Size } from '#shared/rect';
+import type { StageEntry } from '#shared/stages';
 import { STAGES } from '.';
-import type { RenderContext } from './stage';
+import type { RenderContext, Stage } from './stage';
 
-/** How far from beside the frame the edit brings things in, in its pixels. */
-export const bendingReach = (params: Partial<ProcessParams>, context: RenderContext): number =>
-  STAGES.filter(({ bends, hasWork }) => bends && hasWork(params)).reduce(
+export const needsSurroundings = (stage: StageEntry & Stage, params: Partial<ProcessParams>): boolean =>
+  stage.hasWork(params) && stage.looksBeside?.(params) === true;
+
+/** How far beside the frame the edit looks for what it brings in or goes by, in its pixels. */
+export const reachBeside = (params: Partial<ProcessParams>, context: RenderContext): number =>
+  STAGES.filter((stage) => needsSurroundings(stage, params)).reduce(
     (sum, stage) => sum + stage.reach(params, context),
     0,
   );

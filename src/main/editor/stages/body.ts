@@ -3,7 +3,7 @@ import { INTERPOLATION, photoIn, type Stage } from './stage';
 import { bendFrame } from './warp-fields';
 
 export const bodyStage: Stage = {
-  bends: true,
+  looksBeside: () => true,
   reach(params, { findings: { pose }, photoToBuffer }) {
     if (!pose) return 0;
     const photo = photoIn(photoToBuffer);

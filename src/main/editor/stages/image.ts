@@ -12,10 +12,12 @@ import { identityOf } from '../session/identity';
 import { colorStage } from './color';
 import { readBeside, type RenderContext, type Stage } from './stage';
 
+/** Whoever knows why the sky wasn't found tells that in its place. */
+export const LACKED_SKY = '换天空未生效：遮罩不可用';
 const LACKED: Partial<Record<FindingName, string>> = {
   person: '背景处理未生效：遮罩不可用',
   backdrop: '背景处理未生效：遮罩不可用',
-  sky: '换天空未生效：遮罩不可用',
+  sky: LACKED_SKY,
 };
 
 export const imageStage: Stage = {

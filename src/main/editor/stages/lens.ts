@@ -2,7 +2,7 @@ import { applyLensDistortion, lensReach } from '../lens-distortion';
 import type { Stage } from './stage';
 
 export const lensStage: Stage = {
-  bends: true,
+  looksBeside: () => true,
   reach: ({ lensDistortion = 0 }, { placement }) => lensReach(lensDistortion, placement),
   reads: (_params, { placement }) => placement,
   async run(

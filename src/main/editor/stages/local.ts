@@ -10,11 +10,14 @@ import { radialBlurReach } from '../radial-blur';
 import { localMaskSources } from '../mask-context-builder';
 import { photoIn, type Stage } from './stage';
 
+/** Such a range has its middle, about which its streaks turn, in the whole photo alone. */
+const turnsRange = ({ manualMask, ...layer }: LocalAdjustmentLayer) =>
+  hasLocalRadialBlur(layer) && manualMask !== undefined && !isDrawnMask(manualMask);
+
 /** A layer sees what the ones before it have done around a pixel. */
 function layerReach(layer: LocalAdjustmentLayer, frame: Size): number {
-  const { radialBlurAmount, radialBlurMode, manualMask } = layer;
-  // A range has its middle, about which its streaks turn, in the whole frame alone.
-  if (hasLocalRadialBlur(layer) && manualMask && !isDrawnMask(manualMask)) return Infinity;
+  if (turnsRange(layer)) return Infinity;
+  const { radialBlurAmount, radialBlurMode } = layer;
   const streak = radialBlurReach(radialBlurAmount, radialBlurMode, Math.hypot(frame.width, frame.height));
   return streak + (looksAround(layer) ? 32 : 0);
 }
@@ -25,6 +28,7 @@ const lacksSource = (layer: LocalAdjustmentLayer, findings: Findings, { artifact
   (layer.samPoints !== undefined && !artifacts?.[layer.maskArtifactId!]);
 
 export const localStage: Stage = {
+  looksBeside: (params) => workingLocalLayers(params).some(turnsRange),
   reach(params, { placement, photoToBuffer }) {
     const frame = placement
       ? { width: placement.frameWidth, height: placement.frameHeight }

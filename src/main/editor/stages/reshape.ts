@@ -19,7 +19,7 @@ import { bendFrame, warpOf } from './warp-fields';
 /** No place is moved farther than this share of its face's width. */
 const FARTHEST = 0.16;
 export const reshapeStage: Stage = {
-  bends: true,
+  looksBeside: () => true,
   reach(_params, { findings, photoToBuffer }) {
     const { width, height } = photoIn(photoToBuffer);
     const widths = (findings.faces ?? []).map(({ landmarks: at }) =>

@@ -77,8 +77,11 @@ export interface StageResult {
 export interface Stage {
   /** How many pixels of the frame it looks beyond the one that it writes; `Infinity` if it needs the whole frame. */
   reach(params: Partial<ProcessParams>, context: RenderContext): number;
-  /** It moves things, and so brings in what lay beside the frame: whoever renders a part adds its reach around it. */
-  bends?: boolean;
+  /**
+   * It brings in what lay beside the frame, since it moves things, or goes by it: whoever renders a part adds its reach
+   * around it.
+   */
+  looksBeside?(params: Partial<ProcessParams>): boolean;
   /** On what its output depends beside its frame, its own parameters and the findings that it needs. */
   reads?(params: Partial<ProcessParams>, context: RenderContext): unknown;
   /** Begins what needs no pixels, while earlier stages are at work. */

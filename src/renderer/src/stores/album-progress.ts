@@ -65,7 +65,9 @@ export function useAlbumProgress(states = useCloudPhotoStates()): ComputedRef<Al
     cloudLink.isBoundTo(openAlbumId.value) ? cloudLink.snapshot!.oldestPendingCtime : null,
   );
   // Without the marks, nothing tells of photos that aren't in the project.
-  watch([openAlbumId, waitsSince], ([id]) => id && void cloudLink.loadPhotoMeta(id), { immediate: true });
+  watch([openAlbumId, waitsSince], ([id]) => id && void cloudLink.loadPhotoMeta(id, { changesOnly: true }), {
+    immediate: true,
+  });
 
   return computed(() => {
     const project = workspace.activeProject;

@@ -169,6 +169,19 @@ test('everything follows a photo from its path-derived id to a new one', () => {
   expect(library.cullingMarksBackup).toEqual({ [id]: null });
 });
 
+test('another photo in the place of a known one stays chosen, without its stars', async () => {
+  page.addFiles('/shoot/a.jpg');
+  const workspace = useWorkspaceStore();
+  await workspace.createProjectFromPath('/shoot');
+  const { id: from, path } = library.selectedPhoto!;
+  library.setRating(from, 4);
+  page.library.findReplacedPhotos.mockResolvedValueOnce([{ from, to: 'other', path }]);
+  await library.refreshFolderInBackground('/shoot');
+  await vi.waitFor(() => expect(library.selectedPhoto).toMatchObject({ id: 'other', path }));
+  expect([library.markFor('other').rating, library.markFor(from).rating]).toEqual([0, 4]);
+  await vi.waitFor(() => expect(page.indexes.get(workspace.activeProjectId!)![0].id).toBe('other'));
+});
+
 describe('a photo whose thumbnail failed', () => {
   beforeEach(async () => {
     page.addFiles('/shoot/a.jpg', '/shoot/b.jpg');

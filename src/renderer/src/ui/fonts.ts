@@ -1,5 +1,6 @@
 // One character from each part of the Chinese font that the interface's texts use: loading them loads the parts.
-const SAMPLE = '的回没照移启灯败裁诊';
+import SAMPLE from './chinese-sample.json';
+
 const LIMIT_MS = 1000;
 
 /**

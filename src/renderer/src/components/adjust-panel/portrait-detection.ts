@@ -1,5 +1,4 @@
 import { watch, type Ref } from 'vue';
-import { neededFindings } from '#shared/stages';
 import { useEditorStore } from '../../stores/editor';
 
 /** Looks for the people in the photo as soon as the portrait tools are open and the photo has come to rest. */
@@ -25,21 +24,6 @@ export function usePortraitDetection(isOpen: Readonly<Ref<boolean>>) {
     detected = photoId;
     detect(photoId, 'photo-ready');
   });
-
-  // An edit that needs them may come from another photo, whatever tools are open.
-  watch(
-    () => {
-      const needed = editor.isResting && editor.params ? neededFindings(editor.params) : [];
-      if (editor.bodyPoseStatus === 'idle' && needed.includes('pose')) return 'pose';
-      return editor.faceGeomsStatus === 'idle' && needed.includes('faces') ? 'faces' : null;
-    },
-    (missing) => {
-      if (!missing) return;
-      // They also tell how many people there are.
-      if (editor.faceGeomsStatus === 'idle') void editor.ensureFaceGeoms();
-      if (missing === 'pose') void editor.ensureBodyPose();
-    },
-  );
 
   /** To be called when the user chooses the tools, also when they are open already. */
   return function detectAgain() {

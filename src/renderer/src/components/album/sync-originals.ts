@@ -7,5 +7,6 @@ export async function syncOriginals(): Promise<void> {
   const { ok, message } = await cloudLink.pollNow();
   showToast(message, ok ? {} : { tone: 'error', duration: 8000 });
   // Others have marked photos and sent some back meanwhile.
-  if (ok && cloudLink.binding) await cloudLink.loadPhotoMeta(cloudLink.binding.albumId);
+  if (ok && cloudLink.binding)
+    await cloudLink.loadPhotoMeta(cloudLink.binding.albumId, { changesOnly: true });
 }

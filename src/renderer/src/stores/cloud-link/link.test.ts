@@ -100,6 +100,27 @@ test("an album's marks are read page by page, and kept when a page fails", async
   expect((await link.loadPhotoMeta(3)).items).toHaveLength(5000);
 });
 
+test('of marks that are known, only what has changed is read, and the newest answer stays', async () => {
+  const link = useCloudLinkStore();
+  const [a, b] = metaOf(2, 'cloudPending');
+  const done = { ...b, status: 'uploaded' };
+  const answers = [
+    { list: [a, b], total: 2, lastChange: 7 },
+    { list: [done], total: 1, lastChange: 8 },
+    { list: [], total: 0, lastChange: 8 },
+  ];
+  const asked: (number | undefined)[] = [];
+  vi.spyOn(api.cloudLink, 'listPhotoMeta').mockImplementation(async (_token, _albumId, { changedAfter }) => {
+    const data = answers[asked.push(changedAfter) - 1];
+    // The first answer takes longest.
+    await new Promise((resolve) => setTimeout(resolve, 10 * (3 - asked.length)));
+    return { ok: true, data };
+  });
+  await Promise.all([1, 2, 3].map(() => link.loadPhotoMeta(3, { changesOnly: true })));
+  expect(asked).toEqual([undefined, 7, 8]);
+  expect([...link.photoMetaMap(3).values()]).toEqual([a, done]);
+});
+
 test('the progress of an album counts what is here and what still waits', async () => {
   const link = useCloudLinkStore();
   await link.bootstrap();

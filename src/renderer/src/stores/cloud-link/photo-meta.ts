@@ -16,12 +16,33 @@ const MAX_PAGES = 200;
 export const photoMetaMap = (albumId: number): ReadonlyMap<string, PhotoMetaItem> =>
   state.photoMetaByAlbum.get(albumId) ?? new Map();
 
+/** Up to which change of the album's photos their marks are known. */
+const knownUpTo = new WeakMap<ReadonlyMap<string, PhotoMetaItem>, number>();
+/** The newest answers must come last. */
+const turns = new Map<number, Promise<unknown>>();
+
+export interface LoadOptions {
+  includeHidden?: boolean;
+  /** Reads only what has changed since, where the service can tell. */
+  changesOnly?: boolean;
+}
+
 /** What was known of the album stays when a page fails. */
-export async function loadPhotoMeta(albumId: number, { includeHidden = true } = {}) {
+export function loadPhotoMeta(albumId: number, options?: LoadOptions) {
+  const load = () => readPhotoMeta(albumId, options);
+  const loaded = (turns.get(albumId) ?? Promise.resolve()).then(load, load);
+  turns.set(albumId, loaded);
+  return loaded;
+}
+
+async function readPhotoMeta(albumId: number, { includeHidden = true, changesOnly }: LoadOptions = {}) {
+  const known = photoMetaMap(albumId);
+  const changedAfter = changesOnly ? knownUpTo.get(known) : undefined;
   const items: PhotoMetaItem[] = [];
   let total = Infinity;
+  let lastChange: number | undefined;
   for (let page = 1; items.length < total && page <= MAX_PAGES; page++) {
-    const query = { page, pageSize: PAGE_SIZE, includeHidden };
+    const query = { page, pageSize: PAGE_SIZE, includeHidden, ...(changedAfter && { changedAfter }) };
     const answer = await read(
       (token) => api.cloudLink.listPhotoMeta(token, albumId, query),
       '加载元数据失败',
@@ -29,10 +50,16 @@ export async function loadPhotoMeta(albumId: number, { includeHidden = true } = 
     if (!answer.ok) return { ...answer, items: [] };
     items.push(...answer.data.list);
     total = answer.data.total;
+    // What changes while the other pages are read is read again the next time.
+    lastChange ??= answer.data.lastChange;
     if (answer.data.list.length === 0) break;
   }
-  const byName = new Map(items.map((item) => [photoNameKey(item.fileName), item]));
-  state.photoMetaByAlbum = new Map(state.photoMetaByAlbum).set(albumId, byName);
+  if (!changedAfter || items.length > 0) {
+    const byName = new Map(changedAfter ? known : []);
+    for (const item of items) byName.set(photoNameKey(item.fileName), item);
+    if (lastChange && includeHidden) knownUpTo.set(byName, lastChange);
+    state.photoMetaByAlbum = new Map(state.photoMetaByAlbum).set(albumId, byName);
+  }
   return { ok: true, message: 'ok', items };
 }
 
@@ -41,7 +68,7 @@ export function batchUpdatePhotoMeta(update: PhotoMetaUpdate): Promise<Told<{ up
     const call = (token: string) => api.cloudLink.batchUpdatePhotoMeta(token, toIpcSafe(update));
     const answer = await telling(askForData(call, '更新失败'));
     if (!answer.ok) return answer;
-    await loadPhotoMeta(update.albumId);
+    await loadPhotoMeta(update.albumId, { changesOnly: true });
     state.message = `已更新 ${answer.data.updated} 张`;
     return told(answer, state.message, ({ updated }) => ({ updated }));
   });

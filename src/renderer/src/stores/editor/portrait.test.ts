@@ -100,6 +100,25 @@ test('a slider set before they were found takes effect by itself', async () => {
   expect([renders.length, told.filter(({ what }) => what === 'skin').length]).toEqual([before + 1, 1]);
 });
 
+test('a value typed on a face is one full frame', async () => {
+  const { editor, pass, open, renders } = await startPortraits({
+    'editor:setFaceGeoms': () => new Promise((resolve) => setTimeout(resolve, 5)),
+  });
+  await open(a);
+  void editor.ensureFaceGeoms();
+  await pass(1000);
+  void editor.patchParams({ slimFace: 0.5 });
+  await pass(1000);
+  renders.length = 0;
+  editor.setParam('exposure', 0.5);
+  await pass(1);
+  editor.endInteractivePreview('keyboard');
+  await pass(1000);
+  expect(renders.map(({ request, params }) => [request?.previewPass, params.exposure])).toEqual([
+    ['settle', 0.5],
+  ]);
+});
+
 test('a hand at work has the machine to itself: the search waits for it', async () => {
   const { editor, pass, open, originals } = await startPortraits();
   const { handGoesFirst } = await import('../../lib/busy-hand');
@@ -218,4 +237,20 @@ test('with the lens corrected people are looked for again, with another white ba
   await pass(3000);
   expect(statuses()).toEqual(['ready', 'ready', 'ready']);
   expect(vision.asked).toEqual(expect.arrayContaining(['faceMeshes', 'poses']));
+});
+
+test('a face or a body that was reshaped on another photo is looked for, whatever tools are open', async () => {
+  const { editor, pass, open } = await startPortraits();
+  await open(a);
+  await pass(1000);
+  expect(vision.asked).toEqual([]);
+  editor.setParam('slimFace', 0.5);
+  await pass(2000);
+  expect([vision.asked.includes('faceMeshes'), vision.asked.includes('poses')]).toEqual([true, false]);
+  editor.setParam('bodySlim', 0.5);
+  await pass(2000);
+  expect([editor.bodyPoseStatus, vision.asked.filter((task) => task === 'poses').length]).toEqual([
+    'ready',
+    1,
+  ]);
 });

@@ -176,6 +176,9 @@ export type EditorState = typeof state;
 
 export const stateRefs = toRefs(state) as { [Field in keyof EditorState]: ShallowRef<EditorState[Field]> };
 
+/** The photo is open and shows its newest frame: time for what can wait. */
+export const isResting = () => state.status === 'ready' && !state.photoSwitchPhase;
+
 export const clearForNextPhoto = () => Object.assign(state, perPhoto, untilNextPhoto);
 
 export const clearForNextProject = () => Object.assign(state, perPhoto, untilReplaced);

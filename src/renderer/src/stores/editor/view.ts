@@ -47,8 +47,13 @@ function dropInspectOverlay() {
   state.inspectOverlay = null;
 }
 
+interface ShownEdit {
+  params: ProcessParams;
+  framing: string;
+}
+
 /** Which edit each piece shows. */
-const shownEdit = new WeakMap<InspectOverlayFrame, { params: ProcessParams; framing: string }>();
+const shownEdit = new WeakMap<InspectOverlayFrame, ShownEdit>();
 
 const shownGeometry = () => displayGeometry() ?? defaultGeometry();
 const framing = () => inspectOverlayGeometryToken(shownGeometry());
@@ -56,8 +61,10 @@ const framing = () => inspectOverlayGeometryToken(shownGeometry());
 /** The piece shows the edit as it is. Until the next one comes, it would hide what the hand does. */
 export function isInspectOverlayCurrent(): boolean {
   const edit = state.inspectOverlay && shownEdit.get(state.inspectOverlay);
-  return !!edit && edit.params === state.params && edit.framing === framing();
+  return !!edit && isOfNow(edit);
 }
+
+const isOfNow = (edit: ShownEdit) => edit.params === state.params && edit.framing === framing();
 
 const longEdge = ({ width, height }: Size) => Math.max(width, height);
 
@@ -82,7 +89,9 @@ export async function syncInspectOverlay(view: InspectOverlayView): Promise<bool
   };
   return grade(request).then(
     (answer) => {
-      if (isNewest()) show(answer.ok ? pieceOf(answer) : null);
+      // The hand at work needs the page's time: a piece of the edit of before would only be hidden.
+      if (answer.ok && !isOfNow(edit)) freeMemory(answer.packed.buffer);
+      else if (isNewest()) show(answer.ok ? pieceOf(answer) : null);
       return false;
     },
     (failure) => {

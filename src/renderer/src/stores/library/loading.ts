@@ -60,9 +60,31 @@ export function loadingActions(state: LibraryState) {
     }
     const backup = state.cullingMarksBackup.value;
     if (backup) state.cullingMarksBackup.value = remapIdKeyedRecord(backup, remaps);
+    keepSelected(remaps);
+  }
+
+  function keepSelected(remaps: readonly PhotoIdRemap[]) {
     state.batchSelectedIds.value = remapIdKeyedSet(state.batchSelectedIds.value, remaps);
     const selected = remaps.find(({ from }) => from === state.selectedPhotoId.value);
     if (selected) state.selectedPhotoId.value = selected.to;
+  }
+
+  /** Where another photo has taken a known one's place, it must not get that one's marks and edit. */
+  async function partReplacedPhotos(projectId: string) {
+    const isCurrent = followLoad();
+    const replaced = await api.library.findReplacedPhotos(projectId).catch((failure: unknown) => {
+      console.error('[library] findReplacedPhotos failed:', failure);
+      return [];
+    });
+    if (replaced.length === 0 || !isCurrent()) return;
+    const newIds = new Map(replaced.map(({ from, to }) => [from, to]));
+    photos.value = photos.value.map((photo) => {
+      const id = newIds.get(photo.id);
+      return id ? { ...photo, id } : photo;
+    });
+    keepSelected(replaced);
+    console.info(`[library] ${replaced.length} photo(s) have taken the place of others`);
+    await sync();
   }
 
   function migrate(saved: readonly unknown[]) {
@@ -241,6 +263,7 @@ export function loadingActions(state: LibraryState) {
   return {
     followLoad,
     applyPhotoIdRemapsToLocalState,
+    partReplacedPhotos,
     hydrateFromCache,
     refreshFolderInBackground,
     refreshSelectionInBackground,

@@ -232,7 +232,7 @@ export function importActions(
     }
     if (progress.isStopped()) return persistProjectsSoon(() => projects.value);
     progress.whenCancelled(undefined);
-    if (isWanted()) await enterProject(project.id, photos, isWanted);
+    if (isWanted() && (await enterProject(project.id, photos, isWanted))) void syncActiveProjectLibrary();
     await progress.step({ message: '导入完成', percent: 100 });
     persistProjectsSoon(() => projects.value);
     progress.end();

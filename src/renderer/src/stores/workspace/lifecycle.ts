@@ -48,6 +48,7 @@ export function lifecycleActions(state: WorkspaceState) {
     project.updatedAt = Date.now();
     persist();
     await persistProjectPhotoIndex(project.id, photos);
+    void useLibraryStore().partReplacedPhotos(project.id);
   }
 
   return {

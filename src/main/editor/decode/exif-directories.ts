@@ -10,6 +10,8 @@ export interface ExifEntry {
 /** Answers fewer bytes at the end of the data. */
 export type ReadAt = (position: number, length: number) => Promise<Buffer>;
 
+const ASCII = 2;
+const SHORT = 3;
 const LONG = 4;
 /** By type. */
 const NUMBER_BYTES = [0, 1, 1, 2, 4, 4, 1, 1, 2, 4, 4, 4, 8, 4];
@@ -78,4 +80,12 @@ export function writeDirectory(entries: readonly ExifEntry[], position: number):
     end += value.length + padding.length;
   }
   return Buffer.concat(parts);
+}
+
+/** A text, or the first number, of a fraction its value. */
+export function plainValue({ type, value }: ExifEntry): string | number {
+  if (type === ASCII) return value.toString('latin1').replace(/\0.*/s, '').trim();
+  if (type === SHORT) return value.readUInt16LE();
+  if (FRACTIONS.includes(type)) return value.readInt32LE() / value.readInt32LE(4);
+  return value.readUIntLE(0, Math.min(value.length, 4));
 }

@@ -5,7 +5,7 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { encodeDng } from '../../../../tests/support/dng';
 import { readCaptureData } from './capture-data';
-import { encodePhoto } from './files';
+import { encodePhoto } from '../export/files';
 
 const frame = { width: 8, height: 6, pixels: new Uint8ClampedArray(8 * 6 * 4).fill(99) };
 

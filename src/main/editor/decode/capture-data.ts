@@ -2,7 +2,7 @@ import { open } from 'node:fs/promises';
 import sharp from 'sharp';
 import { readRawPreview } from '#pellux-native';
 import { openDirectories, type ExifEntry, type ReadAt } from './exif-directories';
-import { imageKindOf } from '../decode/photo-codec';
+import { imageKindOf } from './photo-codec';
 
 /** What a file tells about how, when, where and by whom its photo was taken. */
 export interface CaptureData {
@@ -41,7 +41,7 @@ const MAX_BYTES = 60_000;
 /** Null when the file tells nothing. */
 export async function readCaptureData(sourcePath: string): Promise<CaptureData | null> {
   const kind = await imageKindOf(sourcePath);
-  if (kind && kind !== 'tif') return ofPicture(sourcePath);
+  if (kind && kind !== 'tif' && kind !== 'jpg') return ofPicture(sourcePath);
 
   const file = await open(sourcePath);
   try {
@@ -49,6 +49,7 @@ export async function readCaptureData(sourcePath: string): Promise<CaptureData |
       const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, position);
       return buffer.subarray(0, bytesRead);
     };
+    if (kind === 'jpg') return await ofJpeg(readAt);
     const head = await readAt(0, 16);
     if (head.toString('latin1', 4, 11) === 'ftypcrx') return await ofCr3(await readAt(0, CR3_HEAD_BYTES));
     if (head.toString('latin1', 0, 8) === 'FUJIFILM') {
@@ -60,6 +61,20 @@ export async function readCaptureData(sourcePath: string): Promise<CaptureData |
     await file.close();
   }
 }
+
+/** Has it before the picture, in a segment of its own. The codec library would take many times as long. */
+async function ofJpeg(readAt: ReadAt): Promise<CaptureData | null> {
+  for (let at = 2; ;) {
+    const head = await readAt(at, 10);
+    if (head.length < 10 || head[0] !== 0xff || head[1] === START_OF_PICTURE) return null;
+    if (head.toString('latin1', 4, 10) === 'Exif\0\0') {
+      const start = at + head.length;
+      return ofTiff((position, length) => readAt(start + position, length));
+    }
+    at += 2 + head.readUInt16BE(2);
+  }
+}
+const START_OF_PICTURE = 0xda;
 
 async function ofPicture(picture: string | Buffer): Promise<CaptureData | null> {
   const { exif } = await sharp(picture).metadata();
