@@ -8,6 +8,7 @@ import { systemDesktop, type Desktop } from './desktop';
 import { findFolders, keepToUser } from './folders';
 import type { DesktopShell, ExitWork, GraphicsDevice, ShellOptions } from './port';
 import { createSchemes } from './schemes';
+import { openOnce } from './single-dialogs';
 import { becomeOnlyInstance } from './single-instance';
 import { desktopOfTest, isDrivenByTest, letTestDrive } from './test-driver';
 import { readSecretKey } from './secret-key';
@@ -99,6 +100,7 @@ export async function openDesktopShell(options: ShellOptions): Promise<DesktopSh
 
   return {
     ...desktop,
+    dialogs: openOnce(desktop.dialogs),
     folders,
     serveScheme: schemes.serve,
     async openWindow(windowOptions) {
