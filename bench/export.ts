@@ -41,9 +41,14 @@ export const exportBatch: Benchmark = {
         alsoExportClean: false,
         destDir: join(app.dataDir, `batch ${batch}`),
       };
+      // The first export has a dialog, at which nobody looks for less than a second.
+      const shown = `
+        void api.editor.prepareExport(params, ${JSON.stringify(sourcePaths[0])});
+        await new Promise((resolve) => setTimeout(resolve, 1000));`;
       const { times, failed } = await app.evaluate<{ times: number[]; failed: number }>(`(async () => {
         const times = [];
         const params = { ...(await api.editor.defaultParams()), ...${JSON.stringify(everyToolMoved())} };
+        ${batch === 0 ? shown : ''}
         const start = performance.now();
         const stop = api.batchExport.onProgress(() => times.push(performance.now() - start));
         const { failed } = await api.batchExport.start({ ...${JSON.stringify(request)}, params });

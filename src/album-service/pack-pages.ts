@@ -168,4 +168,8 @@ const codePage = (albumName: string, isWrong: boolean) =>
       </form>`,
   );
 
-const asDownload = (name: string) => `attachment; filename*=UTF-8''${encodeURIComponent(name)}`;
+/** An apostrophe is part of the header's own form: with one in the name, browsers name the file after its address. */
+export function asDownload(name: string): string {
+  const escape = (mark: string) => `%${mark.charCodeAt(0).toString(16)}`;
+  return `attachment; filename*=UTF-8''${encodeURIComponent(name).replace(/['()*]/g, escape)}`;
+}

@@ -11,17 +11,20 @@ type Content = string | Uint8Array | readonly Uint8Array[] | AsyncIterable<Uint8
 
 /** Whenever the machine stops, the file holds either the old content or the new one. */
 export async function replaceFile(file: string, content: Content, options?: FileOptions) {
+  await mkdir(dirname(file), { recursive: true });
   await throughTemporaryFile(dirname(file), content, (temporary) => rename(temporary, file), options);
 }
 
-/** Writes the content to the disk, in the folder but under no name of its own, and has it put in its place. */
+/**
+ * Writes the content to the disk, in the folder but under no name of its own, and has it put in its place. A folder
+ * that is gone stays so: the user has moved it, with the files that are to lie beside this one.
+ */
 export async function throughTemporaryFile<Result>(
   folder: string,
   content: Content,
   place: (temporary: string) => Promise<Result>,
   { mode }: FileOptions = {},
 ): Promise<Result> {
-  await mkdir(folder, { recursive: true });
   const temporary = temporaryPath(folder);
   try {
     const handle = await open(temporary, 'wx', mode);

@@ -139,6 +139,19 @@ test('dialogs and lists leave nothing behind when they close', async () => {
   await session.detach();
 });
 
+test('keys pass no open dialog by, also once its focused button is gone', async () => {
+  await openGallery();
+  await cell(3).click();
+  await page.getByRole('button', { name: '导出列表' }).click();
+  await page.getByRole('dialog').waitFor();
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+  await press('ArrowRight', '5');
+  await press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  expect(await cell(3).getAttribute('aria-current')).toBe('true');
+  expect(await page.locator('[aria-description="5 星"]').count()).toBe(0);
+});
+
 test('the single view shows the photo itself, and the keys lead through the photos and back', async () => {
   await openGallery();
   await cell(3).click();

@@ -1,3 +1,4 @@
+import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { BatchExportItemResult, BatchExportSummary, BatchGeomIssue } from '#shared/batch-export-types';
 import {
@@ -5,7 +6,7 @@ import {
   processingFailureReason,
   type ProcessingFailureReason,
 } from '#shared/processing-failure';
-import { replaceFile } from '#shell/replace-file';
+import { throughTemporaryFile } from '#shell/replace-file';
 
 export const BATCH_SUMMARY_FILE = 'pellux-batch-summary.json';
 
@@ -33,6 +34,7 @@ export async function writeBatchExportDiskSummary(
   geomPreflight: BatchGeomIssue[],
 ): Promise<string> {
   const file = join(folder, BATCH_SUMMARY_FILE);
-  await replaceFile(file, JSON.stringify(buildBatchExportDiskSummary(summary, geomPreflight), null, 2));
+  const content = JSON.stringify(buildBatchExportDiskSummary(summary, geomPreflight), null, 2);
+  await throughTemporaryFile(folder, content, (temporary) => rename(temporary, file));
   return file;
 }

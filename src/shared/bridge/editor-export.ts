@@ -41,6 +41,10 @@ export const editorExport = {
       },
     ],
   ),
+  /** Once an export is likely: it then starts at once. The photo is the first one, with the edit that it may get. */
+  prepareExport: optional(
+    request<void>()((params: Partial<ProcessParams>, sourcePath: string) => [params, sourcePath]),
+  ),
   onExportProgress: optional(push<ExportProgressEvent>()('editor:exportProgress')),
 
   pickWatermarkImage: optional(request<WatermarkPickResult>()(() => [])),

@@ -136,6 +136,11 @@ async function decodeApart(program: string, request: SourceRequest): Promise<Ope
   }
 }
 
+/** Before there is a photo for it. */
+export function startSourceDecoder() {
+  if (program) child ??= startChild(program);
+}
+
 /** Gives its memory back; the next photo starts another. */
 export function endSourceDecoder() {
   child?.end();

@@ -13,6 +13,7 @@ import { runBatchExport } from '../batch-export';
 import { prepareBatchPhoto } from './batch-photo';
 import { writeBatchExportDiskSummary } from '../batch-summary';
 import { holdExportMemory } from './memory';
+import { prepareExport } from './prepare';
 import { failureText } from './failure-text';
 import { findPhotoEdit, photoEditFolder, readPhotoEdit } from '../photo-edit-cache';
 import { exportActivePhoto } from '../preview-session';
@@ -105,6 +106,7 @@ export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
   });
 
   return {
+    'editor:prepareExport': prepareExport,
     async 'editor:exportImage'(request) {
       const file = await exportActivePhoto(request, {
         dialogs,

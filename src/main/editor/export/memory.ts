@@ -19,13 +19,16 @@ let rest: NodeJS.Timeout | undefined;
  * Keeps what full-size renders need for the next one, until a moment after the last export: a large picture's fresh
  * memory costs more than all that is done with it.
  */
-export async function holdExportMemory<Result>(run: () => Promise<Result>): Promise<Result> {
+export async function holdExportMemory<Result>(
+  run: () => Promise<Result>,
+  restMs = REST_MS,
+): Promise<Result> {
   exports++;
   clearTimeout(rest);
   try {
     return await run();
   } finally {
-    if (--exports === 0) rest = setTimeout(release, REST_MS).unref();
+    if (--exports === 0) rest = setTimeout(release, restMs).unref();
   }
 }
 

@@ -14,6 +14,8 @@ const KEYS_OF_THEIR_OWN = [
 
 /** Shortcuts of the window leave a press alone that goes to text or to something open above the page. */
 export function isEditableTarget(target: EventTarget | null): boolean {
+  // A press beside an open dialog, or its focused button going away, leaves the focus on the page beneath.
+  if (target === document.body) return document.querySelector(".ui-dialog[data-state='open']") !== null;
   return target instanceof Element && target.closest(KEYS_OF_THEIR_OWN) !== null;
 }
 

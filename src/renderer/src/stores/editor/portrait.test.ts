@@ -100,6 +100,25 @@ test('a slider set before they were found takes effect by itself', async () => {
   expect([renders.length, told.filter(({ what }) => what === 'skin').length]).toEqual([before + 1, 1]);
 });
 
+test('a value typed on a face is one full frame', async () => {
+  const { editor, pass, open, renders } = await startPortraits({
+    'editor:setFaceGeoms': () => new Promise((resolve) => setTimeout(resolve, 5)),
+  });
+  await open(a);
+  void editor.ensureFaceGeoms();
+  await pass(1000);
+  void editor.patchParams({ slimFace: 0.5 });
+  await pass(1000);
+  renders.length = 0;
+  editor.setParam('exposure', 0.5);
+  await pass(1);
+  editor.endInteractivePreview('keyboard');
+  await pass(1000);
+  expect(renders.map(({ request, params }) => [request?.previewPass, params.exposure])).toEqual([
+    ['settle', 0.5],
+  ]);
+});
+
 test('a hand at work has the machine to itself: the search waits for it', async () => {
   const { editor, pass, open, originals } = await startPortraits();
   const { handGoesFirst } = await import('../../lib/busy-hand');

@@ -44,6 +44,8 @@ export function renderNow(): Promise<void> {
   if (!liveParams()) return Promise.resolve();
   const epoch = counters.renderEpoch;
   const before = running;
+  // It takes along whatever the edit is when it is sent.
+  if (before?.epoch === epoch && before.pass === null) return before.done;
   if (before?.epoch === epoch && !givesWay(before)) {
     before.next ??= before.done.then(() => (epoch === counters.renderEpoch ? renderNow() : undefined));
     return before.next;
