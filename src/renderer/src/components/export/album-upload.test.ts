@@ -8,7 +8,7 @@ import { useAuthStore } from '../../stores/auth';
 import { useCloudLinkStore } from '../../stores/cloud-link';
 import { useWorkspaceStore } from '../../stores/workspace';
 import { toasts } from '../../lib/toast';
-import { useAlbumUpload } from './album-upload';
+import { namesInAlbum, useAlbumUpload } from './album-upload';
 
 vi.stubGlobal('localStorage', { getItem: () => null, setItem() {}, removeItem() {} });
 
@@ -73,4 +73,11 @@ test('the album gets the copies without a watermark, and never those of another 
   workspace.activeProjectId = 'p';
   expect(album.value).toBeNull();
   expect(plan().destDir).toBeUndefined();
+});
+
+test('photos that two cameras named alike take different places in the album', () => {
+  const paths = ['/b/IMG_1.jpg', '/a/IMG_1.JPG', '/c/IMG_1.jpg', '/a/IMG_1-2.jpg', '/b/IMG_2'];
+  const names = ['IMG_1-3.jpg', 'IMG_1.JPG', 'IMG_1-4.jpg', 'IMG_1-2.jpg', 'IMG_2'];
+  const given = namesInAlbum(paths);
+  expect(paths.map((path) => given.get(path))).toEqual(names);
 });
