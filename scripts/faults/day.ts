@@ -2,6 +2,7 @@ import { copyFile, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, parse } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import type { Locator } from 'playwright-core';
 import sharp from 'sharp';
 import { recordIdOf } from '#shared/album-photo-names';
 import { openDatabase } from '../../src/album-service/database';
@@ -163,6 +164,8 @@ export async function startDay(random: () => number, word: string) {
   await window.app.dropFiles([folder], { x: 640, y: 600 });
   await picture(window.app).waitFor();
 
+  const press = (what: Locator) => what.click({ timeout: 1000 }).catch(() => {});
+
   /** After a start, the window may show the home page first, and then the project that was open. */
   async function openProject(project: string) {
     const { page } = window.app;
@@ -174,8 +177,8 @@ export async function startDay(random: () => number, word: string) {
       if (await page.locator('dialog, [role=dialog], [role=alertdialog]').count())
         await page.keyboard.press('Escape');
       else if (title === project) return;
-      else if (await back.count()) await back.click();
-      else if (await entry.count()) await entry.first().click();
+      // What is pressed may just go away.
+      else await press((await back.count()) ? back : entry.first());
       await pause(100);
     }
     throw new Error(`The project ${project} can't be opened`);

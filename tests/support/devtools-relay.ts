@@ -15,12 +15,18 @@ export async function driveWithPlaywright(
   const tell = (message: MessageFromTest) => app.connected && app.send(message);
   server.on('connection', (socket) => {
     tell({ kind: 'connect' });
+    const unanswered = new Set<number>();
     socket.on('message', (data) => {
-      tell({ kind: 'devtools', message: JSON.parse(String(data)) as DevToolsMessage });
+      const message = JSON.parse(String(data)) as DevToolsMessage;
+      unanswered.add(message.id!);
+      tell({ kind: 'devtools', message });
     });
     const passOn = (raw: unknown) => {
-      const message = raw as MessageToTest;
-      if (message.kind === 'devtools') socket.send(JSON.stringify(message.message));
+      const told = raw as MessageToTest;
+      if (told.kind !== 'devtools') return;
+      const { message } = told;
+      // While a crashed page is loaded again, the browser may answer twice, which Playwright doesn't survive.
+      if (message.id === undefined || unanswered.delete(message.id)) socket.send(JSON.stringify(message));
     };
     app.on('message', passOn);
     socket.on('close', () => app.off('message', passOn));
