@@ -71,6 +71,7 @@ export async function exportActivePhoto(
     const framing = withoutBlackCorners(source, geometry);
     const findings = openFindings(photo, known);
     const frame = await renderSource(source, params, framing, findings, {
+      awaited: true,
       autoColorBase: autoColorBase?.colour,
       aiAesthetic: autoColorBase?.aiAesthetic,
       // The AI has failed here, or is still at work.
