@@ -12,6 +12,7 @@ import { openWindow, type Window } from './open-window';
 const ORIGINALS = 100;
 const ORIGINAL_BYTES = 10_000_000;
 const ROUNDS = 3;
+export const ALBUM = '测速';
 
 /** The real application downloads from its album service while a photo is retouched. */
 export const album: Benchmark = {
@@ -43,7 +44,7 @@ export async function fillAlbum(dataDir: string, originals: readonly string[]): 
   const service = { database, files: await openFiles(join(folder, 'files')), now: Date.now } as Service;
   const userId = database.prepare<[], number>('SELECT id FROM users').pluck().get()!;
   const albumId = addAlbum(service, userId, {
-    albumName: '测速',
+    albumName: ALBUM,
     activityStartTime: '',
     activityEndTime: '',
     enableManualRetouch: true,
@@ -60,7 +61,7 @@ export async function fillAlbum(dataDir: string, originals: readonly string[]): 
 async function download({ dataDir, evaluate }: Window, albumId: number): Promise<number> {
   const folder = await evaluate<string>(`(async () => {
     const { token } = JSON.parse(localStorage.getItem('orvane.auth.v1'));
-    const bound = await api.cloudLink.bindAlbum({ token, albumId: ${albumId}, albumName: '测速' });
+    const bound = await api.cloudLink.bindAlbum({ token, albumId: ${albumId}, albumName: '${ALBUM}' });
     await api.cloudLink.setEnabled(token, false);
     await api.cloudLink.resetCursor();
     return bound.data.originalsDir;

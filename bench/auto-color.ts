@@ -23,7 +23,7 @@ export const autoColor: Benchmark = {
       const [first, ...warm] = await app.evaluate<number[]>(`(async () => {
         const { previewSessionId } = await api.editor.openPreview(${JSON.stringify(photo)}, 1920);
         await api.editor.renderPreview(await api.editor.defaultParams());
-        void api.editor.prepareAutoColor(previewSessionId);
+        void api.editor.prepareAutoColor();
         await new Promise((resolve) => setTimeout(resolve, ${LOOK_MS}));
         const times = [];
         for (let i = 0; i <= ${CLICKS}; i++) {

@@ -17,12 +17,10 @@ import type { Rect } from '#shared/rect';
 import { linearFromSrgb, srgbFromLinear } from '#shared/srgb';
 import { neededFindings } from '#shared/stages';
 import { autoColorParams, predictAutoColor } from '../src/main/editor/auto-color';
-import { shareOfPeople } from '../src/main/editor/auto-color-people';
 import { safetyProfileForAutoColorBase } from '../src/main/editor/color-grade-safety';
 import { openFindings, type PhotoFindings } from '../src/main/editor/findings/photo-findings';
 import { applyEdit } from '../src/main/editor/stages/apply-edit';
 import { listBundledStyleLutPresets } from '../src/main/editor/style-lut-presets';
-import { detectYunetFaceBoxes } from '../src/main/editor/yunet-face-detector';
 import { drawPeople, type DrawnPerson } from '../tests/support/drawn-people';
 import { isTwoWay } from '../tests/support/face-mesh';
 import { loadFloatRgb, pictureOf } from './picture-files';
@@ -278,10 +276,6 @@ async function scenesIn(folder: string): Promise<Picture[]> {
   );
 }
 
-const peopleIn = async ({ rgb, width, height }: RgbFrame) => ({
-  people: shareOfPeople(await detectYunetFaceBoxes(rgb, width, height)),
-});
-
 async function cell(
   { findings, part, ...given }: Picture,
   { params, spoil, autoColor }: Sheet['columns'][number],
@@ -291,7 +285,7 @@ async function cell(
     ? given.rgb.map((value, i) => srgbFromLinear(clamp(spoil(linearFromSrgb(value), i % 3), 0, 1)))
     : given.rgb;
   const picture = { ...given, rgb };
-  const colour = autoColor ? await predictAutoColor(picture, peopleIn(picture)) : null;
+  const colour = autoColor ? await predictAutoColor(picture) : null;
   // As part of a preview, so that the detail tools show what they do.
   const placement = {
     frameWidth: width,

@@ -1,7 +1,8 @@
 /**
- * `npm run faults [rounds] [seed]`: works on a few photos as a photographer would, ends one of the application's
- * processes in each round, and tells what was lost or wrong after that. The same seed makes the same rounds.
+ * `npm run faults [rounds] [seed] [word]`: works as a photographer would, while processes end, the network is cut,
+ * the disk is full or a model file is missing, and tells what was lost or wrong after that. The same seed makes the
+ * same choices; of the faults, only those come whose names have the word.
  */
 import { runSource } from './run-source.mjs';
 
-await runSource('scripts/faults/run.ts', process.argv.slice(2).map(Number), '.cache/faults');
+await runSource('scripts/faults/run.ts', process.argv.slice(2), '.cache/faults');

@@ -38,6 +38,7 @@ import { serveThumbnails } from './library/thumb-protocol';
 import { keepLog } from './log-file';
 import { machineHandlers } from './machine-handlers';
 import { openAlbumService } from './net/open-album-service';
+import { sayOffline } from './net/say-offline';
 import { isPackaged, resolveInstallationResources, resolvePackagedPreload } from './packaged-out-path';
 import { secretText } from './secret-text';
 import { createInstallation, removeBrokenOffCopies, runningApplication } from './update/install';
@@ -99,8 +100,8 @@ export async function openApplication(shell: DesktopShell) {
     ...styleLutHandlers(shell),
     ...aiRuntimeHandlers({ shell, logFolder, installation: dirname(installationResources) }),
     ...cullingHandlers(bridge),
-    ...authHandlers({ service, session, hosts, shell }),
-    ...cloudLinkHandlers({ service, session, link, push: bridge.push, shell, deviceId }),
+    ...authHandlers({ service: sayOffline(service), session, hosts, shell }),
+    ...cloudLinkHandlers({ service: sayOffline(service), session, link, push: bridge.push, shell, deviceId }),
   } satisfies RequestHandlers);
   shell.onExit(turnsDone);
 

@@ -20,14 +20,12 @@ export interface DominantColorResult {
   skinFraction: number;
 }
 
-/** What is known of the decoded photo; of one that is not RAW, only whether it shows people. */
+/** What is known of the decoded photo; nothing for one that is not RAW. */
 export interface AutoColorConditions {
   iso?: number;
   decodeSource?: RawDecodeSource;
   /** Noise reduction that the development has already applied, 0..1. */
   denoiseStrength?: number;
-  /** How surely it is a photo of people, 0..1. */
-  people?: number;
 }
 
 export interface AutoColorResult {

@@ -265,9 +265,21 @@ export function extractLocalAdjustments(
   return layers;
 }
 
+// Each stage of each frame asks for them.
+const workingLayers = new WeakMap<object, readonly LocalAdjustmentLayer[]>();
+
 /** Those that change the picture, as far as their masks reach. */
-export const workingLocalLayers = (params: { localAdjustments?: unknown }): LocalAdjustmentLayer[] =>
-  extractLocalAdjustments(params).filter((layer) => layer.enabled && !isLocalLayerEffectIdentity(layer));
+export function workingLocalLayers(params: { localAdjustments?: unknown }): readonly LocalAdjustmentLayer[] {
+  const stored = params.localAdjustments;
+  if (!Array.isArray(stored)) return [];
+  const known = workingLayers.get(stored);
+  if (known) return known;
+  const working = extractLocalAdjustments(params).filter(
+    (layer) => layer.enabled && !isLocalLayerEffectIdentity(layer),
+  );
+  workingLayers.set(stored, working);
+  return working;
+}
 
 function readLayer(stored: unknown): LocalAdjustmentLayer | null {
   if (!isRecord(stored)) return null;

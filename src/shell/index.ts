@@ -8,6 +8,7 @@ import { systemDesktop, type Desktop } from './desktop';
 import { findFolders, keepToUser } from './folders';
 import type { DesktopShell, ExitWork, GraphicsDevice, ShellOptions } from './port';
 import { createSchemes } from './schemes';
+import { openOnce } from './single-dialogs';
 import { becomeOnlyInstance } from './single-instance';
 import { desktopOfTest, isDrivenByTest, letTestDrive } from './test-driver';
 import { readSecretKey } from './secret-key';
@@ -99,6 +100,7 @@ export async function openDesktopShell(options: ShellOptions): Promise<DesktopSh
 
   return {
     ...desktop,
+    dialogs: openOnce(desktop.dialogs),
     folders,
     serveScheme: schemes.serve,
     async openWindow(windowOptions) {
@@ -113,7 +115,7 @@ export async function openDesktopShell(options: ShellOptions): Promise<DesktopSh
             void tell(`保存项目、标记和设置的文件已损坏，部分内容可能已丢失。损坏的文件已保留：\n${file}`),
           onReopened(reopened) {
             desktop.notify(title, '窗口意外关闭，已重新打开。');
-            if (isDrivenByTest) void letTestDrive(reopened.devTools, reopened.page);
+            if (isDrivenByTest) letTestDrive(reopened.devTools, reopened.page);
           },
         });
       } catch (error) {
@@ -121,7 +123,7 @@ export async function openDesktopShell(options: ShellOptions): Promise<DesktopSh
       }
       if (ending) return ending;
       window.closed.then(() => end(), fail);
-      if (isDrivenByTest) await letTestDrive(window.devTools, window.page);
+      if (isDrivenByTest) letTestDrive(window.devTools, window.page);
       return window;
     },
     async graphics() {

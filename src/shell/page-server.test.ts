@@ -37,15 +37,20 @@ test('one who is refused and hangs up does no harm', async () => {
 test('a reloaded page is answered, and the last words of the one before are heard', async () => {
   const heard: string[] = [];
   server.connection.onMessage((message) => heard.push(Buffer.from(message).toString()));
-  const before = new WebSocket(`ws://${host}/`, secret, { origin });
-  await once(before, 'open');
-  const page = new WebSocket(`ws://${host}/`, secret, { origin });
-  await once(page, 'open');
+  const connection = async (name: string) => {
+    const socket = new WebSocket(`ws://${host}/${name}`, secret, { origin });
+    await once(socket, 'open');
+    return socket;
+  };
+  const before = await connection('a');
+  const page = await connection('b');
   before.send(Buffer.from('last'));
   before.close();
   await once(before, 'close');
-  server.connection.send([Buffer.from('answer')]);
-  const [answer] = await once(page, 'message');
+  server.connection.send([Buffer.from('an'), Buffer.from('swer')]);
+  const late = await connection('a/reader');
+  const reader = new WebSocket(`ws://${host}/b/reader`, secret, { origin });
+  const [answer] = await once(reader, 'message');
   expect([String(answer), ...heard]).toEqual(['answer', 'last']);
-  page.close();
+  for (const socket of [late, reader, page]) socket.close();
 });

@@ -7,6 +7,7 @@ import { dirname, join, sep } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { WebSocket } from 'ws';
+import { joinBytes } from '#shared/join-bytes';
 import { contentTypeOf } from './content-types';
 import type { PageWish, ShellReply, StorageArea } from './page/messages';
 import type { StoredItems } from './page-storage';
@@ -36,6 +37,32 @@ export interface PageServer {
   close(): void;
 }
 
+/**
+ * What the page says comes by its own connection. What it is sent goes to a worker of its, which hands over whole
+ * messages: the browser takes a large one in many pieces, and the page would draw a frame between two of them.
+ */
+interface ConnectedPage {
+  address: string;
+  socket: WebSocket;
+  reader: Reader | null;
+  /** Until its reader is there. */
+  unsent: Uint8Array[];
+}
+
+interface Reader {
+  socket: WebSocket;
+  tcp: Duplex;
+}
+
+/** Ends the address that a page's reader connects to. */
+const READER = '/reader';
+
+const READER_SCRIPT = `onmessage = ({ data: [address, secret] }) => {
+  const socket = new WebSocket(address, secret);
+  socket.binaryType = 'arraybuffer';
+  socket.onmessage = ({ data }) => postMessage(data, [data]);
+};`;
+
 /** A page that is left has asked for the next one before. */
 const LOST_AFTER_MS = 500;
 
@@ -55,8 +82,7 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
   closeDoor();
   let pageConnected = () => {};
   const connected = new Promise<void>((resolve) => (pageConnected = resolve));
-  let socket: WebSocket | null = null;
-  let tcp: Duplex | null = null;
+  let shown: ConnectedPage | null = null;
   let hearWish: WishListener = () => {};
   let hearLoss = () => {};
   let hearMessage: ((message: ArrayBuffer) => void) | null = null;
@@ -89,6 +115,10 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
       if (request.headers['x-shell-secret'] !== secret) return refuse(response, 403);
       response.writeHead(200, { 'content-type': 'application/json' });
       response.end(JSON.stringify({ local: storage?.local.entries(), session: storage?.session.entries() }));
+    } else if (pathname === '/reader.js') {
+      response
+        .writeHead(200, { 'content-type': contentTypeOf(pathname), ...scriptHeaders })
+        .end(READER_SCRIPT);
     } else if (pathname === '/') {
       isLoading = true;
       await mayEnter;
@@ -114,25 +144,36 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
       perMessageDeflate: false,
       maxPayload: 0,
       verifyClient: ({ req }: { req: IncomingMessage }) => isPage(req),
-    }).on('connection', (page, request) => {
-      // One that was reloaded may be here before the connection that it had is closed, and has its last words.
-      socket = page;
-      tcp = request.socket;
-      isLoading = false;
-      page.binaryType = 'arraybuffer';
-      page.on('error', (error) => console.error('[shell] the page connection failed:', error));
-      page.on('message', (data, isBinary) => {
-        if (!isBinary) hearWish(...readWish(Buffer.from(data as ArrayBuffer)));
-        else if (hearMessage) hearMessage(data as ArrayBuffer);
-        else unheard.push(data as ArrayBuffer);
-      });
-      page.on('close', () => {
-        if (socket !== page) return;
-        socket = tcp = null;
-        setTimeout(() => socket || isLoading || hearLoss(), LOST_AFTER_MS).unref();
-      });
-      pageConnected();
+    }).on('connection', (socket, { url = '', socket: tcp }) => {
+      socket.on('error', (error) => console.error('[shell] the page connection failed:', error));
+      if (!url.endsWith(READER)) takePage(url, socket);
+      // The page that it is for may have been left meanwhile.
+      else if (shown && url === shown.address + READER) takeReader(shown, { socket, tcp });
     });
+  }
+
+  function takePage(address: string, socket: WebSocket) {
+    // One that was reloaded may be here before the connection that it had is closed, and has its last words.
+    const page: ConnectedPage = { address, socket, reader: null, unsent: [] };
+    shown = page;
+    isLoading = false;
+    socket.binaryType = 'arraybuffer';
+    socket.on('message', (data, isBinary) => {
+      if (!isBinary) hearWish(...readWish(Buffer.from(data as ArrayBuffer)));
+      else if (hearMessage) hearMessage(data as ArrayBuffer);
+      else unheard.push(data as ArrayBuffer);
+    });
+    socket.on('close', () => {
+      if (shown !== page) return;
+      shown = null;
+      setTimeout(() => shown || isLoading || hearLoss(), LOST_AFTER_MS).unref();
+    });
+    pageConnected();
+  }
+
+  function takeReader(page: ConnectedPage, reader: Reader) {
+    page.reader = reader;
+    for (const message of page.unsent.splice(0)) reader.socket.send(message);
   }
 
   return {
@@ -141,11 +182,12 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
     connected,
     connection: {
       send(parts) {
-        if (!socket || !tcp) return;
+        if (!shown?.reader) return void shown?.unsent.push(joinBytes(parts));
+        const { socket, tcp } = shown.reader;
         // One fragment for each part: nothing is copied together, and all leave in one write.
         tcp.cork();
         const last = parts.length - 1;
-        parts.forEach((part, index) => socket?.send(part, { binary: true, fin: index === last }));
+        parts.forEach((part, index) => socket.send(part, { binary: true, fin: index === last }));
         tcp.uncork();
       },
       onMessage(listener) {
@@ -166,11 +208,12 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
       hearLoss = listener;
     },
     reply(reply) {
-      socket?.send(JSON.stringify(reply));
+      shown?.socket.send(JSON.stringify(reply));
     },
     close() {
       hearLoss = () => {};
-      socket?.terminate();
+      shown?.reader?.socket.terminate();
+      shown?.socket.terminate();
       server.close();
       server.closeAllConnections();
     },

@@ -13,6 +13,7 @@ export type MessageToTest =
   | { kind: 'desktop'; id: number; action: string; args: unknown[] };
 
 export type MessageFromTest =
+  | { kind: 'connect' }
   | { kind: 'devtools'; message: DevToolsMessage }
   | { kind: 'command'; id: number; method: string; params?: object }
   | { kind: 'answer'; id: number; answer: unknown };
@@ -32,22 +33,33 @@ function hear(listener: (message: MessageFromTest) => void): () => void {
 let stopDriving = () => {};
 
 /**
- * The test's DevTools client gets a root session of its own, so that it and the shell don't mix. Another window
- * takes the place of the one before.
+ * Each of the test's DevTools clients gets a root session of its own: neither the shell nor the client before it
+ * hears its answers. Another window takes the place of the one before.
  */
-export async function letTestDrive(devTools: DevTools, page: DevToolsSession) {
+export function letTestDrive(devTools: DevTools, page: DevToolsSession) {
   stopDriving();
-  const { sessionId: root } = await devTools.send<{ sessionId: string }>('Target.attachToBrowserTarget');
-  const sessions = new Set([root]);
+  const sessions = new Set<string>();
+  let root = Promise.resolve('');
+  async function connect(before: string) {
+    sessions.clear();
+    if (before) devTools.tell('Target.detachFromTarget', { sessionId: before });
+    const { sessionId } = await devTools.send<{ sessionId: string }>('Target.attachToBrowserTarget');
+    sessions.add(sessionId);
+    return sessionId;
+  }
   devTools.intercept((message) => {
     if (!message.sessionId || !sessions.has(message.sessionId)) return false;
     if (message.method === 'Target.attachedToTarget') sessions.add(message.params?.sessionId as string);
-    const isRoot = message.sessionId === root;
-    tell({ kind: 'devtools', message: isRoot ? { ...message, sessionId: undefined } : message });
+    const [first] = sessions;
+    tell({
+      kind: 'devtools',
+      message: message.sessionId === first ? { ...message, sessionId: undefined } : message,
+    });
     return true;
   });
-  stopDriving = hear((message) => {
-    if (message.kind === 'devtools') devTools.sendRaw({ sessionId: root, ...message.message });
+  stopDriving = hear(async (message) => {
+    if (message.kind === 'connect') root = root.then(connect).catch(() => '');
+    if (message.kind === 'devtools') devTools.sendRaw({ sessionId: await root, ...message.message });
     if (message.kind === 'command') {
       const { id, method, params } = message;
       page.send(method, params).then(

@@ -67,7 +67,7 @@ test('a broken service is told, an update is offered as often as asked for, a re
   service.switches.instead = { status: 200, type: 'text/html', body: '<html>' };
   await page.getByLabel('手机号').fill(phone);
   await page.getByRole('button', { name: '发送验证码' }).click();
-  await page.getByText('验证码发送失败').waitFor();
+  await page.getByText('连接不上服务器，请检查网络后重试').waitFor();
   service.switches.instead = undefined;
   await page.getByRole('button', { name: '发送验证码' }).click();
   await page.getByText('验证码已发送').waitFor();

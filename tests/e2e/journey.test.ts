@@ -1,10 +1,10 @@
-import { spawnSync } from 'node:child_process';
-import { copyFile, mkdir, mkdtemp, readdir, rename, rm, statfs, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, mkdtemp, readdir, rename } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, parse } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { killChild, launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+import { mountDisk } from '../support/disk';
 import { writeDng } from '../support/dng';
 import { button, cell, closed, offFromFile, pull, slider, thumbnails } from '../support/screen';
 
@@ -268,14 +268,10 @@ test('an import and an export that were cut short leave nothing half done, and c
   await removeDataDir(dataDir);
 });
 
-/** A disk of its own, which only root can make. */
-function mountDisk(folder: string, size: string): boolean {
-  return spawnSync('mount', ['-t', 'tmpfs', '-o', `size=${size}`, 'tmpfs', folder]).status === 0;
-}
-
 test('a full disk is told, and what could not be written then is written later', async ({ skip }) => {
   const dataDir = await mkdtemp(join(tmpdir(), 'pellux-test-'));
-  if (!mountDisk(dataDir, '64m')) return skip('no right to mount a disk');
+  const disk = mountDisk(dataDir, 64);
+  if (!disk) return skip('no right to mount a disk');
   const photos = await mkdtemp(join(tmpdir(), 'pellux-photos-'));
   const folder = join(photos, '婚礼');
   await shoot(folder);
@@ -285,14 +281,13 @@ test('a full disk is told, and what could not be written then is written later',
     await app.dropFiles([folder], { x: 640, y: 600 });
     await cell(app, 'IMG_2.jpg').click();
     await app.page.getByRole('button', { name: '影调' }).click();
-    const { bavail, bsize } = await statfs(dataDir);
-    await writeFile(join(dataDir, 'filler'), Buffer.alloc(bavail * bsize)).catch(() => {});
+    await disk.fill();
 
     await slider(app, '曝光').press('PageUp');
     await app.page.getByText('修图保存失败').first().waitFor();
     await app.page.getByRole('button', { name: '5星' }).click();
     await aSecondLater(app);
-    await rm(join(dataDir, 'filler'));
+    await disk.makeRoom();
     await app.quit();
 
     app = await launchApp({ dataDir });
@@ -303,7 +298,7 @@ test('a full disk is told, and what could not be written then is written later',
     expect(await app.page.getByRole('button', { name: '5星' }).getAttribute('aria-pressed')).toBe('true');
   } finally {
     await app.quit();
-    spawnSync('umount', [dataDir]);
+    disk.unmount();
     await removeDataDir(dataDir);
     await removeDataDir(photos);
   }

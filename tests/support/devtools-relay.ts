@@ -12,10 +12,11 @@ export async function driveWithPlaywright(
 ): Promise<{ page: Page; disconnect: () => void }> {
   const server = new WebSocketServer({ host: '127.0.0.1', port: 0 });
   await once(server, 'listening');
+  const tell = (message: MessageFromTest) => app.connected && app.send(message);
   server.on('connection', (socket) => {
+    tell({ kind: 'connect' });
     socket.on('message', (data) => {
-      const message = JSON.parse(String(data)) as DevToolsMessage;
-      if (app.connected) app.send({ kind: 'devtools', message } satisfies MessageFromTest);
+      tell({ kind: 'devtools', message: JSON.parse(String(data)) as DevToolsMessage });
     });
     const passOn = (raw: unknown) => {
       const message = raw as MessageToTest;

@@ -35,3 +35,15 @@ export function drawPortrait({ width = 1500, height = 1000, x = 900, y = 420, as
     </svg>`;
   return sharp(Buffer.from(svg)).blur(1.5);
 }
+
+/** One below a wide sky. */
+export const drawHouse = () =>
+  sharp(
+    Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="1500" height="1000">
+      <linearGradient id="sky" x2="0" y2="1"><stop stop-color="#3f7fc8"/><stop offset="1" stop-color="#cfe3f2"/></linearGradient>
+      <rect width="100%" height="100%" fill="url(#sky)"/>
+      <path d="M0 600 L300 480 L600 590 L900 450 L1250 600 L1500 520 V1000 H0Z" fill="#4b5f68"/>
+      <rect y="620" width="100%" height="380" fill="#466130"/>
+      <rect x="650" y="430" width="220" height="260" fill="#a5523c"/>
+      <path d="M620 430 L760 320 L900 430Z" fill="#5b2c22"/></svg>`),
+  );

@@ -9,8 +9,6 @@ import { planarFrame } from './findings/tensors';
 export interface AutoColorLutMeta {
   inputName: string;
   outputName: string;
-  /** The weights for a photo of people, whose light says more about it than that of a flower. */
-  peopleOutputName?: string;
   inputEdge: number;
   nBasis3d: number;
   dim3d: number;
@@ -61,21 +59,17 @@ const ONE_THREAD = { intraOpNumThreads: 1 };
 export const startPredictor = (modelPath: string) =>
   void runModelAtOnce('loadModel', [modelPath, ONE_THREAD]).catch(() => {});
 
-/** `people` is how surely the photo is one of people. */
 export async function predictFusionWeights(
   modelPath: string,
-  { inputName, outputName, peopleOutputName, inputEdge, nBasis3d, nBasis1d, sepLut }: AutoColorLutMeta,
+  { inputName, outputName, inputEdge, nBasis3d, nBasis1d, sepLut }: AutoColorLutMeta,
   rgb: Float32Array,
   width: number,
   height: number,
-  people = 0,
 ): Promise<FusionWeights> {
   const image = { data: resizeToNchw(rgb, width, height, inputEdge), dims: [1, 3, inputEdge, inputEdge] };
   const inputs = { [inputName]: image };
-  const outputs = [outputName, ...(people > 0 && peopleOutputName ? [peopleOutputName] : [])];
-  const answer = await runModelAtOnce('runModel', [modelPath, inputs, outputs, ONE_THREAD]);
-  const [scene, ofPeople = scene] = outputs.map((name) => answer[name].data);
-  const weights = Array.from(scene, (weight, i) => between(weight, ofPeople[i], people));
+  const answer = await runModelAtOnce('runModel', [modelPath, inputs, [outputName], ONE_THREAD]);
+  const weights = Array.from(answer[outputName].data);
   if (weights.length !== nBasis3d + (sepLut ? nBasis1d : 0) || !weights.every(Number.isFinite))
     throw modelMissing(modelPath, `answers ${weights.length} weights`);
   return { w3d: weights.slice(0, nBasis3d), w1d: sepLut ? weights.slice(nBasis3d) : null };

@@ -1,7 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { DominantColorResult } from '#shared/auto-color-types';
 import { applyAutoColor, autoColorFiles, predictAutoColor, runAutoColorOnRgb } from './auto-color';
-import { shareOfPeople } from './auto-color-people';
 import { loadAutoColorLutAssets, predictFusionWeights, resizeToNchw } from './auto-color-lut-engine';
 import {
   keepSkinCalm,
@@ -79,32 +78,28 @@ test('a photo gets colours of its own, the same at every size, and fewer of them
 });
 
 describe('a photo of people', () => {
-  const face = { left: 0.3, top: 0.2, right: 0.7, bottom: 0.8, score: 0.95 };
   const [width, height] = [96, 96];
   const isFace = (x: number, y: number) => x > 28 && x < 68 && y > 18 && y < 78;
-  const correct = async (rgb: Float32Array, people: number) => {
+  const correct = async (rgb: Float32Array) => {
     const photo = { rgb, width, height };
-    return applyAutoColor(await predictAutoColor(photo, { people }), photo);
+    return applyAutoColor(await predictAutoColor(photo), photo);
   };
 
-  test('is told by a clear face, and not by a passer-by', () => {
-    const passerBy = { ...face, right: 0.31, bottom: 0.21 };
-    expect([[], [passerBy], [passerBy, face]].map(shareOfPeople)).toEqual([0, 0, 1]);
+  test('loses most of a lamp’s colour', async () => {
+    /** Grey tiles. */
+    const wall = (x: number, y: number) => 0.1 + 0.14 * (((x >> 3) * 5 + (y >> 3) * 3) % 7);
+    const warm = frameOf(width, height, (x, y) => {
+      const [r, g, b] = isFace(x, y) ? [0.76, 0.59, 0.51] : Array<number>(3).fill(wall(x, y));
+      return [1.06 * r, g, 0.85 * b];
+    });
+    const cast = (rgb: Float32Array) => {
+      const tile = 3 * width * 8;
+      return rgb[tile] - rgb[tile + 2];
+    };
+    expect(cast(await correct(warm))).toBeLessThan(0.5 * cast(warm));
   });
 
-  test('loses more of a cast than one of things', async () => {
-    const lit = ([r, g, b]: number[]) => [0.86 * r, g, b * 1.1];
-    const cool = frameOf(width, height, (x, y) =>
-      lit(isFace(x, y) ? [0.76, 0.59, 0.51] : Array(3).fill((0.85 * (x + y)) / (width + height))),
-    );
-    const corner = 3 * (width * height - 1);
-    const cast = (rgb: Float32Array) => rgb[corner + 2] - rgb[corner];
-    const [thing, people] = [await correct(cool, 0), await correct(cool, 1)];
-    expect(cast(people)).toBeLessThan(0.7 * cast(cool));
-    expect(cast(people)).toBeLessThan(cast(thing));
-  });
-
-  test('keeps skin of every tone as it is in good light, also before a dark ground', async () => {
+  test('keeps skin of every tone as it is in good light, also before a dark ground or a white wall', async () => {
     const tones = [
       [0.9, 0.76, 0.68],
       [0.76, 0.59, 0.51],
@@ -112,11 +107,11 @@ describe('a photo of people', () => {
       [0.35, 0.24, 0.19],
       [0.24, 0.16, 0.13],
     ];
-    const grounds = [(x: number) => x / (width - 1), () => 0.07];
+    const grounds = [(x: number) => x / (width - 1), () => 0.07, () => 0.97];
     for (const skin of tones) {
       for (const ground of grounds) {
         const lit = frameOf(width, height, (x, y) => (isFace(x, y) ? skin : Array(3).fill(ground(x))));
-        const corrected = await correct(lit, 1);
+        const corrected = await correct(lit);
         const middle = 3 * (48 * width + 48);
         for (let i = middle; i < middle + 3; i++) expect(Math.abs(corrected[i] - lit[i])).toBeLessThan(0.05);
       }
@@ -125,7 +120,7 @@ describe('a photo of people', () => {
 
   test('stays without colour if it has none', async () => {
     const grey = frameOf(width, height, (x, y) => Array(3).fill(isFace(x, y) ? 0.6 : (0.8 * x) / width));
-    const corrected = await correct(grey, 1);
+    const corrected = await correct(grey);
     for (let i = 0; i < corrected.length; i += 3 * 97)
       for (const channel of [1, 2]) expect(corrected[i + channel]).toBeCloseTo(corrected[i], 3);
   });

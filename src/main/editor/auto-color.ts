@@ -62,8 +62,7 @@ const DECISION_EDGE = 128;
 /** Looks at the whole photo as it was decoded: never at a crop of it, nor at what an earlier run has made of it. */
 export async function predictAutoColor(
   photo: Samples | RgbFrame,
-  /** The model is made ready while they are found out. */
-  told?: AutoColorConditions | Promise<AutoColorConditions>,
+  conditions?: AutoColorConditions,
   { folder, model }: AutoColorFiles = autoColorFiles(),
 ): Promise<AutoColor> {
   const { width, height } = photo;
@@ -72,8 +71,7 @@ export async function predictAutoColor(
   const assets = await assetsIn(folder);
   const { inputEdge: edge, dim3d: tableSize } = assets.meta;
   const small = await shrinkPicture(samples, width, height, edge, edge);
-  const conditions = await told;
-  const weights = await predictFusionWeights(model, assets.meta, small, edge, edge, conditions?.people);
+  const weights = await predictFusionWeights(model, assets.meta, small, edge, edge);
 
   // Each of these looks at one pixel alone: what they do to the table's colours, the table does to the photo's.
   const plain = plainTable(tableSize);

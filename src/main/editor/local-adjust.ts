@@ -140,14 +140,24 @@ const GRADIENT_CELLS = 256;
 function maskCentre(mask: LayerMask, photoToBuffer: AffineMap, frame: Size): Point {
   const { plane, inverted, gradient, pixels } = mask;
   if (pixels) return middleOfRange(pixels, photoToBuffer, frame);
-  if (plane) {
-    const data = inverted ? invertMask(plane.data) : plane.data;
-    return mapPoint(photoToBuffer, middleOf(data, plane, UNIT));
-  }
+  if (plane) return mapPoint(photoToBuffer, middleOfPlane(plane, inverted));
   const { width, height } = sizeWithin(photoIn(photoToBuffer), GRADIENT_CELLS);
   const drawn = { width, height, pixels: new Uint8Array(width * height) };
   drawMask(drawn, gradient!);
   return mapPoint(photoToBuffer, middleOf(drawn.pixels, drawn, UNIT));
+}
+
+/** By the plane's cells: each frame of a slider asks for the same ones. */
+const middles = { plain: new WeakMap<object, Point>(), inverted: new WeakMap<object, Point>() };
+
+function middleOfPlane(plane: MattePlane, inverted = false): Point {
+  const known = inverted ? middles.inverted : middles.plain;
+  let middle = known.get(plane.data);
+  if (!middle) {
+    middle = middleOf(inverted ? invertMask(plane.data) : plane.data, plane, UNIT);
+    known.set(plane.data, middle);
+  }
+  return middle;
 }
 
 /** Every so many pixels are enough: a range has no fine edge that would move its middle. */

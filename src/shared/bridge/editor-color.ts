@@ -12,7 +12,7 @@ const plainPoint = ({ x, y, label }: SamPoint): SamPoint => ({
 
 export const editorColor = {
   /** The photographer may be about to ask for it. */
-  prepareAutoColor: request<void>()((previewSessionId?: string) => [previewSessionId]),
+  prepareAutoColor: request<void>()(() => []),
   runAutoColor: request<AutoColorAnswer>()((previewSessionId?: string) => [previewSessionId]),
   clearAutoColor: request<void>()(() => []),
   listStyleLutPresets: request<StyleLutPreset[]>()(() => []),

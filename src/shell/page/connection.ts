@@ -9,8 +9,9 @@ export type Shell = ShellPage['connection'] & {
 };
 
 export function connectToShell(secret: string): Shell {
-  const socket = new WebSocket(`ws://${location.host}/`, secret);
-  socket.binaryType = 'arraybuffer';
+  // Each page has its own, by which the shell knows what belongs to it.
+  const address = `ws://${location.host}/${crypto.randomUUID()}`;
+  const socket = new WebSocket(address, secret);
   const unsent: (string | Uint8Array<ArrayBuffer>)[] = [];
   const unheard: ArrayBuffer[] = [];
   let hearMessage: ((message: ArrayBuffer) => void) | null = null;
@@ -21,13 +22,17 @@ export function connectToShell(secret: string): Shell {
     else socket.send(message);
   }
 
+  const reader = new Worker('/reader.js');
+  reader.addEventListener('message', ({ data }: MessageEvent<ArrayBuffer>) => {
+    if (hearMessage) hearMessage(data);
+    else unheard.push(data);
+  });
   socket.addEventListener('open', () => {
+    reader.postMessage([`${address}/reader`, secret]);
     for (const message of unsent.splice(0)) socket.send(message);
   });
-  socket.addEventListener('message', ({ data }: MessageEvent<string | ArrayBuffer>) => {
-    if (typeof data === 'string') hearReply(JSON.parse(data) as ShellReply);
-    else if (hearMessage) hearMessage(data);
-    else unheard.push(data);
+  socket.addEventListener('message', ({ data }: MessageEvent<string>) => {
+    hearReply(JSON.parse(data) as ShellReply);
   });
 
   return {

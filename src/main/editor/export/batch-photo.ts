@@ -20,7 +20,7 @@ import type { Samples } from '../decode/photo-codec';
 import { openSource, type OpenedSource } from '../decode/source-decoder';
 import { renderSource, type ColourOfPhoto } from '../export-render';
 import { FINDING_LONG_EDGE } from '../findings/finders';
-import { findingsOfFile, type PhotoFindings } from '../findings/photo-findings';
+import { findingsOfFile } from '../findings/photo-findings';
 import { autoColorOfFile } from './auto-color-of-file';
 import { loadForEdit } from './prepare';
 
@@ -53,7 +53,6 @@ export async function prepareBatchPhoto(
     bodyPose: deserializeBodyPose(edit?.bodyPose),
   };
   const needed = neededFindings(plan.params ?? {});
-  if (plan.manualDelta) needed.push('faceBoxes');
   void loadForEdit(plan.params ?? {}, needed, sourcePath, rawDecode);
   // Last: once it is open, it has to be read or dropped.
   const source = await openSource(
@@ -74,9 +73,7 @@ export async function prepareBatchPhoto(
       await small;
       return renderSource(source, plan.params ?? {}, framing, findings, {
         ...(plan.params &&
-          plan.manualDelta && {
-            colourFor: withOwnColour(source, findings, plan.params, plan.manualDelta, seen),
-          }),
+          plan.manualDelta && { colourFor: withOwnColour(source, plan.params, plan.manualDelta, seen) }),
       });
     },
     // Its place is the next photo's as soon as nobody reads there.
@@ -87,13 +84,12 @@ export async function prepareBatchPhoto(
 const withOwnColour =
   (
     { raw }: OpenedSource,
-    findings: PhotoFindings,
     params: ProcessParams,
     manualDelta: ManualDelta,
     seen: AiAesthetic | null | undefined,
   ) =>
   async (whole: Samples): Promise<ColourOfPhoto> => {
-    const autoColorBase = await autoColorOfFile(whole, raw, findings);
+    const autoColorBase = await autoColorOfFile(whole, raw);
     const layers = composeSharedParamsWithPerImageAi(
       params,
       seen ?? autoColorParams(autoColorBase),

@@ -1,20 +1,14 @@
 import type { AutoColorAnswer } from '#shared/auto-color-types';
 import { aestheticFromAutoColorParams } from '#shared/layered-color-grade';
-import { isPreviewSessionMatch } from '#shared/portrait-geometry-protocol';
 import { SESSION_CHANGED } from '#shared/preview-session-types';
 import { reportAiFailure } from '../../ai/report-failure';
 import { applyAutoColor, autoColorFiles, autoColorParams, predictAutoColor } from '../auto-color';
 import { startPredictor } from '../auto-color-lut-engine';
-import { conditionsOf } from '../auto-color-people';
-import { ensureFindings } from './mattes';
-import { activeSession, getPreviewSessionId, sessionFor, sessionOfPhoto } from './state';
+import { autoColorConditions } from '../auto-color-raw';
+import { activeSession, sessionOfPhoto } from './state';
 
-/** Loading the model and finding the faces take longer than all the rest. */
-export async function prepareAutoColor(previewSessionId?: string) {
-  if (!isPreviewSessionMatch(previewSessionId, getPreviewSessionId())) return;
-  startPredictor(autoColorFiles().model);
-  await ensureFindings(sessionFor(previewSessionId), 'faceBoxes');
-}
+/** Loading the model takes longer than all the rest. */
+export const prepareAutoColor = () => startPredictor(autoColorFiles().model);
 
 /** The run whose result is wanted. */
 let newest: object | null = null;
@@ -26,9 +20,9 @@ export async function runAutoColor(previewSessionId?: string): Promise<AutoColor
   const checkWanted = () => {
     if (session !== activeSession() || run !== newest) throw new Error(SESSION_CHANGED);
   };
-  const { preview, findings } = session;
+  const { preview } = session;
   try {
-    const colour = await predictAutoColor(preview, conditionsOf(preview, preview.raw, findings));
+    const colour = await predictAutoColor(preview, autoColorConditions(preview.raw));
     checkWanted();
     const rgb = await applyAutoColor(colour, preview);
     checkWanted();

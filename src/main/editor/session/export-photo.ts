@@ -69,8 +69,7 @@ export async function exportActivePhoto(
     const source = await openSource(sourcePath, decodeOptions);
     tell({ phase: 'progress', ratio: 0.4, message: '正在处理照片…' });
     const framing = withoutBlackCorners(source, geometry);
-    const findings = openFindings(photo, known);
-    const frame = await renderSource(source, params, framing, findings, {
+    const frame = await renderSource(source, params, framing, openFindings(photo, known), {
       awaited: true,
       autoColorBase: autoColorBase?.colour,
       aiAesthetic: autoColorBase?.aiAesthetic,
@@ -80,7 +79,7 @@ export async function exportActivePhoto(
           colourFor: async (whole) => ({
             params,
             aiAesthetic: request.aiAesthetic,
-            autoColorBase: await autoColorOfFile(whole, source.raw, findings),
+            autoColorBase: await autoColorOfFile(whole, source.raw),
           }),
         }),
     });

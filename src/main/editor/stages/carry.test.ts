@@ -34,6 +34,8 @@ test('points and planes go through every warp so far, one after the other', () =
   expect(carried.data[40 * size + 32]).toBeCloseTo(push(stretch(cell)).y, 3);
   expect(carry.plane({ ...plane }).data).toBe(carried.data);
   expect(AS_FOUND.plane(plane)).toBe(plane);
+  // Each frame of a colour slider asks anew, while nothing has moved.
+  expect(carryFurther(carryFurther(AS_FOUND, push), stretch)).toBe(carry);
 
   // The same as a correction of the lower right quarter.
   const area = { left: 0.5, top: 0.5, right: 1, bottom: 1 };

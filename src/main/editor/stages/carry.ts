@@ -27,12 +27,23 @@ export const AS_FOUND: Carry = {
   correction: (correction) => correction,
 };
 
-export function carryFurther({ plane, points, correction }: Carry, warp: Warp): Carry {
-  return {
-    plane: (found) => warpedPlane(plane(found), warp),
-    points: (found, stride = 2) => warpedPoints(points(found, stride), stride, warp),
-    correction: (found) => warpedCorrection(correction(found), warp),
-  };
+const further = new WeakMap<Carry, WeakMap<Warp, Carry>>();
+
+/** The same answer for the same warp: what is made of what was carried is kept by it. */
+export function carryFurther(carry: Carry, warp: Warp): Carry {
+  let known = further.get(carry);
+  if (!known) further.set(carry, (known = new WeakMap()));
+  let moved = known.get(warp);
+  if (!moved) {
+    const { plane, points, correction } = carry;
+    moved = {
+      plane: (found) => warpedPlane(plane(found), warp),
+      points: (found, stride = 2) => warpedPoints(points(found, stride), stride, warp),
+      correction: (found) => warpedCorrection(correction(found), warp),
+    };
+    known.set(warp, moved);
+  }
+  return moved;
 }
 
 interface Moved {

@@ -1,4 +1,5 @@
 import type { ProcessParams } from '#shared/process-params';
+import { DRAG_PROXY_LONG_EDGE } from '#shared/preview-stage';
 import { ownParams, type StageName } from '#shared/stages';
 import { identityOf } from '../session/identity';
 import { STAGES } from '.';
@@ -43,6 +44,13 @@ export interface CachedOutput {
 }
 
 /**
+ * A small frame follows the hand: without memory at hand for what its cached stages and its others make, each would
+ * need fresh one, and the garbage collector would hold up every tenth. Of large frames one is enough to keep.
+ */
+const SMALL_FRAME = 3 * DRAG_PROXY_LONG_EDGE ** 2;
+const sparesOf = (length: number) => (length <= SMALL_FRAME ? 2 : 1);
+
+/**
  * The newest output of each cached stage and frame size of one session. Replaced frames become the memory of
  * later ones, but not before every render that may still read them has ended.
  */
@@ -50,11 +58,15 @@ export function createStageCache() {
   const entries = new Map<string, CachedOutput & { key: string }>();
   /** Frames that no one else holds. The others are the session's own picture, passed through unchanged. */
   const own = new WeakSet<Float32Array>();
-  const spares = new Map<number, Float32Array>();
+  let spares: Float32Array[] = [];
   let replaced: Float32Array[] = [];
   let renders = 0;
 
   const slot = (stage: StageName, { length }: Float32Array) => `${stage}:${length}`;
+  const keepSpare = (rgb: Float32Array) => {
+    const alike = spares.filter(({ length }) => length === rgb.length);
+    if (alike.length < sparesOf(rgb.length) && !alike.includes(rgb)) spares.push(rgb);
+  };
   const isHeld = (rgb: Float32Array) => [...entries.values()].some((entry) => entry.rgb === rgb);
 
   return {
@@ -62,7 +74,7 @@ export function createStageCache() {
     renderEnds() {
       renders--;
       if (renders > 0) return;
-      for (const rgb of replaced) spares.set(rgb.length, rgb);
+      replaced.forEach(keepSpare);
       replaced = [];
     },
     /** Of a frame as large as the picture that the render begins with. */
@@ -83,16 +95,16 @@ export function createStageCache() {
     },
     /** Memory of a frame that nobody needs any more. */
     takeSpare({ length }: Float32Array): Float32Array | undefined {
-      const spare = spares.get(length);
-      spares.delete(length);
+      const spare = spares.find((other) => other.length === length);
+      spares = spares.filter((other) => other !== spare);
       return spare;
     },
     /** What a render has made for itself, once it is done with it. */
-    giveBack: (rgb: Float32Array) => void spares.set(rgb.length, rgb),
-    frames: () => [...[...entries.values()].map(({ rgb }) => rgb), ...spares.values(), ...replaced],
+    giveBack: keepSpare,
+    frames: () => [...[...entries.values()].map(({ rgb }) => rgb), ...spares, ...replaced],
     clear() {
       entries.clear();
-      spares.clear();
+      spares = [];
       replaced = [];
     },
   };

@@ -248,6 +248,13 @@ describe('an open project', () => {
   });
 });
 
+test('what was sent to an album before does not have the next client’s photos sent there', async () => {
+  const cloudLink = useCloudLinkStore();
+  cloudLink.setExportAndUpload(true);
+  await useWorkspaceStore().createProjectFromDrop(['/shoot']);
+  expect(cloudLink.exportAndUpload).toBe(false);
+});
+
 test('of a long list only what has changed is sent, and a quick return finds it', async () => {
   page.addFiles(...Array.from({ length: 1200 }, (_, i) => `/big/${i}.jpg`));
   const workspace = useWorkspaceStore();

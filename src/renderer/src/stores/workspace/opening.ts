@@ -1,6 +1,7 @@
 import type { LibraryPhoto, ProjectRecord } from '#shared/library-types';
 import { isPhotoFile } from '#shared/photo-files';
 import { pathBasename } from '../../lib/project-naming';
+import { useCloudLinkStore } from '../cloud-link';
 import { useLibraryStore } from '../library';
 import {
   asFound,
@@ -29,9 +30,12 @@ export function openingActions(
     isWanted: () => boolean,
   ): Promise<boolean> {
     const library = useLibraryStore();
+    const project = find(id)!;
+    // The bound album is that of the work before: these photos may be another client's, and go there only when asked.
+    if (project.kind !== 'cloud') useCloudLinkStore().setExportAndUpload(false);
     // Before the list changes: whatever is synced from now on belongs to this project.
     activeProjectId.value = id;
-    library.hydrateFromCache(find(id)!.path, photos);
+    library.hydrateFromCache(project.path, photos);
     if (library.photos.length > 0 && !isIndexed(id, library.photos)) {
       await persistProjectPhotoIndex(id, library.photos);
     }

@@ -1,0 +1,19 @@
+import { spawnSync } from 'node:child_process';
+import { rm, statfs, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+/** A small disk of its own at the folder, which only root can make: null for anybody else. */
+export function mountDisk(folder: string, megabytes: number) {
+  const options = ['-t', 'tmpfs', '-o', `size=${megabytes}m`, 'tmpfs', folder];
+  if (spawnSync('mount', options).status !== 0) return null;
+  const filler = join(folder, 'filler');
+  return {
+    /** To the last byte. */
+    async fill() {
+      const { bavail, bsize } = await statfs(folder);
+      await writeFile(filler, Buffer.alloc(bavail * bsize)).catch(() => {});
+    },
+    makeRoom: () => rm(filler, { force: true }),
+    unmount: () => void spawnSync('umount', [folder]),
+  };
+}
