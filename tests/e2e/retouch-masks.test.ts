@@ -6,6 +6,7 @@ import { endApp, type LaunchedApp } from '../support/app';
 import { drag, pressAndMove } from '../support/drag';
 import { launchWithPhotos } from '../support/photos';
 import { difference, PICTURE } from '../support/pictures';
+import { pull } from '../support/screen';
 
 let app: LaunchedApp;
 let page: Page;
@@ -93,6 +94,10 @@ test('the red of a mask is there for its tools and on demand, and goes with its 
     page.locator('.mask-tint').waitFor({ state: shown ? 'attached' : 'detached' });
   await page.keyboard.press('m');
   await isRed(true);
+  await pull(app, '曝光', 0.7);
+  await page.locator('.mask-tint').waitFor({ state: 'hidden' });
+  await page.mouse.up();
+  await page.locator('.mask-tint').waitFor({ state: 'visible' });
   await page.getByRole('tab', { name: '色彩调节' }).click();
   await isRed(false);
   await page.keyboard.press('m');

@@ -27,7 +27,6 @@ export const counters = {
   /** The revision of the first of them. */
   burstRevision: 0,
   liveColorQueued: false,
-  pointerInteractionActive: false,
   /** The slider in the hand was taken hold of for another photo. */
   pointerFromBefore: false,
   /** 0 before the first. */

@@ -133,7 +133,7 @@ const isOnShow = (photo: LibraryPhoto) =>
 function beginSwitch(photo: LibraryPhoto) {
   if (photo.id !== state.photo?.id) {
     noteOpened(false);
-    counters.pointerFromBefore ||= counters.pointerInteractionActive;
+    counters.pointerFromBefore ||= state.pointerInteractionActive;
     if (state.syncStatusMessage === UNREADABLE) state.syncStatusMessage = null;
   }
   noteOpening();
@@ -153,7 +153,7 @@ function beginSwitch(photo: LibraryPhoto) {
 function letGoOfPhoto() {
   clearPreviewScheduleTimers();
   forgetOriginalPreview();
-  counters.pointerInteractionActive = false;
+  state.pointerInteractionActive = false;
   counters.editPhotoId = null;
   counters.navigationGeneration++;
   counters.renderSeq++;

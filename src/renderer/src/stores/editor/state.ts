@@ -147,6 +147,8 @@ const lasting = {
   aiRepairMessage: null as string | null,
 
   activeAdjustTab: 'basic' as AdjustTab,
+  /** The pointer holds a slider. */
+  pointerInteractionActive: false,
   /** How large the canvas shows a fitted picture. */
   fitPercent: 100,
 
