@@ -78,5 +78,9 @@ test('people get another background, and photos another sky or the reason why no
   await page.getByRole('option', { name: 'b.jpg' }).click();
   await page.getByRole('button', { name: '夜空', pressed: false }).waitFor();
   await choose('夜空');
-  await page.getByRole('alert').getByText('换天空未生效：天空识别失败').waitFor();
+  const reason = page.getByRole('alert').getByText('换天空未生效：天空识别失败');
+  await reason.waitFor();
+  // Whatever the user looks at next.
+  await page.getByRole('tab', { name: '人像美化' }).click();
+  await reason.waitFor();
 }, 120_000);
