@@ -12,6 +12,7 @@
       'src/color_grade.cpp',
       'src/detail.cpp',
       'src/face_light.cpp',
+      'src/frame.cpp',
       'src/frame_warp.cpp',
       'src/framing.cpp',
       'src/grid.cpp',

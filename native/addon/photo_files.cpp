@@ -33,9 +33,10 @@ Napi::Object writeFacts(Napi::Env env, const RawFacts& facts) {
 /** Hands the frame's memory over, without a copy. */
 Napi::Float32Array giveAway(Napi::Env env, Frame&& frame) {
   const size_t length = size_t(3) * frame.width * frame.height;
+  const FrameMemory free = frame.memory.get_deleter();
   float* const memory = frame.memory.release();
   const auto buffer = Napi::ArrayBuffer::New(env, memory, length * sizeof(float),
-                                             [](Napi::Env, void* data) { std::free(data); });
+                                             [free](Napi::Env, void* data) { free(static_cast<float*>(data)); });
   return Napi::Float32Array::New(env, length, buffer, 0);
 }
 

@@ -8,8 +8,8 @@ namespace pellux {
 // In place of the library's functions, so that loops over pixels run on vectors.
 
 // The library's `max` and `min` answer references, which keeps a loop from its vectors.
-inline float larger(float a, float b) { return a > b ? a : b; }
-inline float smaller(float a, float b) { return a < b ? a : b; }
+constexpr float larger(float a, float b) { return a > b ? a : b; }
+constexpr float smaller(float a, float b) { return a < b ? a : b; }
 inline float limited(float v, float low, float high) { return smaller(larger(v, low), high); }
 
 /** The place along a side of `size` pixels, or the nearest on it. */

@@ -1,31 +1,25 @@
 #pragma once
 #include <cstddef>
-#include <cstdlib>
 #include <memory>
-#include <new>
-
-#ifdef __linux__
-#include <sys/mman.h>
-#endif
 
 namespace pellux {
+
+/**
+ * Frees a frame's memory of so many bytes. A process that makes one picture after the other keeps it for the next: to
+ * clear the fresh pages of a large one takes a fifth of a photo's development.
+ */
+struct FrameMemory {
+  size_t size = 0;
+  void operator()(float* memory) const;
+};
 
 /** Interleaved RGB floats. Its first content is undefined. */
 struct Frame {
   int width = 0, height = 0;
-  std::unique_ptr<float, decltype(&std::free)> memory{nullptr, std::free};
+  std::unique_ptr<float, FrameMemory> memory;
 
   Frame() = default;
-  Frame(int w, int h) : width(w), height(h) {
-    // A large picture costs one fault for each page that it first touches, so the pages should be large.
-    constexpr size_t hugePage = 2 << 20;
-    const size_t size = (bytes() + hugePage - 1) / hugePage * hugePage;
-    memory.reset(static_cast<float*>(std::aligned_alloc(hugePage, size)));
-    if (!memory) throw std::bad_alloc();
-#ifdef __linux__
-    madvise(memory.get(), size, MADV_HUGEPAGE);
-#endif
-  }
+  Frame(int width, int height);
 
   size_t bytes() const { return size_t(3) * width * height * sizeof(float); }
   float* row(int y) { return memory.get() + size_t(3) * width * y; }

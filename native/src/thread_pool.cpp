@@ -20,10 +20,10 @@ int threadCount() {
   return std::clamp<int>(std::thread::hardware_concurrency(), 1, 8);
 }
 
-/** Of the calling thread alone. */
+/** Of the calling thread alone. Below the process that decodes photos for files (10), as the next grade waits for it. */
 void lowerPriority() {
 #ifdef __linux__
-  setpriority(PRIO_PROCESS, 0, 10);
+  setpriority(PRIO_PROCESS, 0, 13);
 #endif
 }
 

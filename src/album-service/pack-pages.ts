@@ -7,6 +7,7 @@ import type { Context } from 'hono';
 import { html } from 'hono/html';
 import { ZipFile } from 'yazl';
 import { cleanName } from '#shared/album-photo-names';
+import { compareNames } from '#shared/photo-files';
 import { loadSharp } from './load-sharp';
 import type { PackRow } from './packing';
 import { page } from './page';
@@ -22,6 +23,10 @@ interface PackedPhoto {
   file_key: string;
 }
 
+interface ListedPhoto extends PackedPhoto {
+  has_original: number;
+}
+
 interface OpenPack extends PackRow {
   album_name: string;
 }
@@ -32,9 +37,11 @@ export function servePackPages({ app, database, files, switches }: Service) {
     `SELECT packs.*, albums.name AS album_name FROM packs JOIN albums ON albums.id = album_id
      WHERE link_token = ? AND status IN ('success', 'partial') AND deleted_at IS NULL`,
   );
-  const photosOf = database.prepare<[number], PackedPhoto>(
-    'SELECT * FROM pack_files WHERE pack_id = ? AND file_key IS NOT NULL ORDER BY record_id',
+  const listPhotos = database.prepare<[number], ListedPhoto>(
+    `SELECT pack_files.*, original_key IS NOT NULL AS has_original
+     FROM pack_files LEFT JOIN records ON records.id = record_id WHERE pack_id = ? AND file_key IS NOT NULL`,
   );
+  const photosOf = (packId: number) => listPhotos.all(packId).sort(inOrder);
   // A page of thousands of pictures asks as many times.
   const photoOf = database.prepare<[number, number], PackedPhoto>(
     'SELECT * FROM pack_files WHERE pack_id = ? AND file_key IS NOT NULL AND record_id = ?',
@@ -60,7 +67,7 @@ export function servePackPages({ app, database, files, switches }: Service) {
 
   show('', (pack, c) => {
     const name = pack.album_name;
-    const photos = photosOf.all(pack.id);
+    const photos = photosOf(pack.id);
     const to = linksOf(pack);
     return c.html(
       page(
@@ -83,7 +90,7 @@ export function servePackPages({ app, database, files, switches }: Service) {
 
   showPhoto('photo', ({ record_id: id, file_name: name }, pack, c) => {
     const to = linksOf(pack);
-    const photos = photosOf.all(pack.id);
+    const photos = photosOf(pack.id);
     const index = photos.findIndex((photo) => photo.record_id === id);
     const step = (other: PackedPhoto | undefined, text: string) =>
       other ? html`<a href="${to(`photo/${other.record_id}`)}">${text}</a>` : '';
@@ -129,7 +136,7 @@ export function servePackPages({ app, database, files, switches }: Service) {
     const { outgoing } = c.env as HttpBindings;
     const zip = new ZipFile();
     let reading: ReadStream | undefined;
-    for (const { file_name: name, file_key: key } of photosOf.all(packId)) {
+    for (const { file_name: name, file_key: key } of photosOf(packId)) {
       const path = files.pathOf(key)!;
       const { size, mtime } = await stat(path);
       // Photos are as small as they can be.
@@ -151,6 +158,12 @@ export function servePackPages({ app, database, files, switches }: Service) {
     return RESPONSE_ALREADY_SENT;
   });
 }
+
+/** Originals as they came. Photos without one were sent several at once: only their names tell how they follow. */
+const inOrder = (a: ListedPhoto, b: ListedPhoto) =>
+  b.has_original - a.has_original ||
+  (a.has_original ? 0 : compareNames(a.file_name, b.file_name)) ||
+  a.record_id - b.record_id;
 
 /** To the parts of a pack. The number keeps the pictures of an earlier pack from standing in for those of this one. */
 const linksOf =

@@ -113,6 +113,18 @@ test('a pack holds the photos that viewers see, with their stickers, behind its 
   ]);
 });
 
+test('a client sees photos that came without originals in the order of their names', async () => {
+  const albumId = await newAlbum('顺序');
+  await finish(albumId, 'z.jpg', '#fff');
+  for (const name of ['IMG_10.jpg', 'IMG_9.jpg']) {
+    const args = { albumId, originalFileName: name, fileName: name };
+    await owner.upload('uploadFinished', { file: join(folder, 'z.jpg'), args });
+  }
+  const { shareLink, sharePwd } = await pack(albumId);
+  const shown = await readPage(service.host, `${shareLink}?code=${sharePwd}`);
+  expect(shown.match(/(?<=title=")[^"]+/g)).toEqual(['z.jpg', 'IMG_9.jpg', 'IMG_10.jpg']);
+});
+
 test('a restart goes on with a pack, and the next one comes under the link that the client has', async () => {
   const albumId = await newAlbum('重启');
   for (const name of ['a.jpg', 'b.jpg', 'c.jpg']) await finish(albumId, name, '#fff', 2000, 1500);

@@ -63,9 +63,24 @@ test('what is typed is saved by itself, beside what somebody else has changed, a
     .toMatchObject({ manualViewCount: 120 });
 
   await page.getByRole('tab', { name: '相册设置' }).click();
+  await page.getByRole('button', { name: '照片分类' }).click();
+  await page.getByPlaceholder('新分类名称').fill('仪式');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: '重命名' }).nth(1).click();
+  await page.keyboard.type('外景');
+  await page.keyboard.press('Enter');
+  await page.getByText('外景').waitFor();
+  await page.getByRole('button', { name: '重命名' }).nth(1).click();
+  await page.getByRole('button', { name: '保存' }).dblclick();
+  await page.getByRole('button', { name: '相册详情设置' }).click();
   await page.getByLabel('相册地址').fill('苏州');
   await app.quit();
   expect(await detail()).toMatchObject({ albumAddress: '苏州' });
+  const { data: categories } = await user.ask('listAlbumCategories', { args });
+  expect(categories, 'the second press reached a button that came under the pointer').toMatchObject([
+    { isDefault: true },
+    { categoryName: '外景', isDefault: false },
+  ]);
   await removeDataDir(dataDir);
 });
 

@@ -100,10 +100,11 @@ test('the wheel turns a slider only on purpose', async () => {
   await expect.poll(() => events(3)).toEqual(['dragstart', commit, 'dragend']);
 });
 
-test('a dialog closes by a press outside, not by one that began inside', async () => {
+test('a dialog closes by a press outside, not by one that began inside or opened it', async () => {
   const opener = page.getByRole('button', { name: '对话框' });
   const dialog = page.getByRole('dialog', { name: '导出照片' });
-  await opener.click();
+  await opener.dblclick();
+  await page.waitForTimeout(500);
   const box = (await dialog.boundingBox())!;
   await page.mouse.move(box.x + 30, box.y + 70);
   await page.mouse.down();

@@ -244,15 +244,20 @@ struct Work {
   }
 
   void render(int band) {
+    constexpr int piece = 64;
     Frame& frame = picture;
     const int from = frame.height * band / bands, to = frame.height * (band + 1) / bands;
     for (int y = from; y < to; y++) {
       float* const row = frame.row(y);
       if (lens.vignetting) lens.brighten(row, y, frame.width);
-      for (int x = 0; x < frame.width; x++) {
-        float* const pixel = row + 3 * x;
-        if (highlights) highlights->apply(pixel, (x + 0.5f) / frame.width, (y + 0.5f) / frame.height);
-        blendHighlight(pixel, gains);
+      for (int start = 0; start < frame.width; start += piece) {
+        const int end = std::min(frame.width, start + piece);
+        if (!hasHighlight(row + 3 * start, end - start, gains)) continue;
+        for (int x = start; x < end; x++) {
+          float* const pixel = row + 3 * x;
+          if (highlights) highlights->apply(pixel, (x + 0.5f) / frame.width, (y + 0.5f) / frame.height);
+          blendHighlight(pixel, gains);
+        }
       }
       displayRow(row, frame.width);
       if (look) look->apply(row, frame.width);

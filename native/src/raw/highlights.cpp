@@ -12,6 +12,9 @@ namespace {
 /** Of the sensor's range: from here on, a value may have been more. */
 constexpr float full = 0.97f, almost = 0.85f;
 
+/** Up to this share of where it clips, a colour is trusted entirely. */
+constexpr float trusted = 0.875f;
+
 }  // namespace
 
 void blendHighlight(float* pixel, const std::array<float, 3>& gains) {
@@ -27,6 +30,15 @@ void blendHighlight(float* pixel, const std::array<float, 3>& gains) {
   const float clipped = std::min(1.f, (reached - almost) / (full - almost));
   const float share = all > 0 ? 1 + clipped * (std::sqrt(left / all) - 1) : 0;
   for (int c = 0; c < 3; c++) pixel[c] = light + share * (pixel[c] - light);
+}
+
+bool hasHighlight(const float* pixels, int count, const std::array<float, 3>& gains) {
+  // A little below where each of the two begins.
+  constexpr float first = smaller(almost, full * trusted) * 0.999f;
+  const float r = first * gains[0], g = first * gains[1], b = first * gains[2];
+  int found = 0;
+  for (int i = 0; i < count; i++) found |= (pixels[3 * i] > r) | (pixels[3 * i + 1] > g) | (pixels[3 * i + 2] > b);
+  return found;
 }
 
 HighlightRebuild::HighlightRebuild(const Frame& picture, const std::array<double, 3>& gains)
@@ -97,7 +109,7 @@ void HighlightRebuild::apply(float* pixel, float x, float y) const {
   // How far each colour can be trusted: less and less near its end, so that no edge shows where it clips.
   float trust[3], sum = 0, most = 0;
   for (int c = 0; c < 3; c++) {
-    trust[c] = limited(8 * (1 - pixel[c] / clip_[c]), 0, 1);
+    trust[c] = limited((1 - pixel[c] / clip_[c]) / (1 - trusted), 0, 1);
     sum += trust[c];
     most = larger(most, trust[c]);
   }

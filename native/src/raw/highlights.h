@@ -12,6 +12,9 @@ namespace pellux {
  */
 void blendHighlight(float* pixel, const std::array<float, 3>& gains);
 
+/** Whether any of these pixels is so bright that it may be blended or rebuilt. */
+bool hasHighlight(const float* pixels, int count, const std::array<float, 3>& gains);
+
 /** Knows the colours around clipped places, and guesses by them what a clipped colour would have been. */
 class HighlightRebuild {
  public:

@@ -16,6 +16,7 @@ import { frameMemory, holdExportMemory, measureRoom, takeRgba } from './export/m
 import { findingsOfFile, type KnownPortrait, type PhotoFindings } from './findings/photo-findings';
 import { placementOf } from './geometry';
 import { gradeToRgba } from './render-common';
+import { isHandAtWork } from './render-request-state';
 import { floatsOf, type Samples } from './decode/photo-codec';
 import { openSource, type OpenedSource } from './decode/source-decoder';
 import { reachBeside, withSurroundings } from './stages/bending';
@@ -36,6 +37,8 @@ export interface ColourOfPhoto extends Recipe {
 }
 
 interface RenderRecipe extends Recipe {
+  /** Somebody waits for this one photo: it gives way to a moving slider alone. */
+  awaited?: boolean;
   /** Looks at the whole photo first. It may only change colours. */
   colourFor?: (whole: Samples) => Promise<ColourOfPhoto>;
 }
@@ -130,7 +133,7 @@ async function renderNow(
   params: Partial<ProcessParams>,
   geometry: EditGeometry,
   findings: PhotoFindings,
-  { colourFor, ...recipe }: RenderRecipe,
+  { colourFor, awaited = false, ...recipe }: RenderRecipe,
 ): Promise<FullResFrame> {
   await measureRoom();
   findings.turnTo(geometry.rotation);
@@ -176,7 +179,7 @@ async function renderNow(
       ...((width > frameWidth || height > frameHeight) && {
         wanted: { ...around, width: frameWidth, height: frameHeight },
       }),
-      background: true,
+      background: !awaited || isHandAtWork(),
       takeSpare: spareFor,
       rgba: takeRgba(frameWidth * frameHeight),
     },

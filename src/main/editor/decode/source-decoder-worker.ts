@@ -1,3 +1,4 @@
+import { freeMemory } from '#pellux-native';
 import { failureOf } from '#shared/error-message';
 import { FRAMES_FD } from '../../fork-program';
 import type { PlacedRequest, SourceReply } from './source-decoder';
@@ -14,6 +15,8 @@ async function answer({ sourcePath, options, smallEdge, place }: PlacedRequest) 
     const { samples, ...decoded } = await decodeSamples(sourcePath, Infinity, options);
     const small = smallEdge ? await fitFrame({ samples, ...decoded }, smallEdge) : undefined;
     const sampleBytes = await writeSamples(FRAMES_FD + place, samples, ...(small ? [small.rgb] : []));
+    // Its memory is the next one's.
+    if (samples instanceof Float32Array) freeMemory(samples.buffer as ArrayBuffer);
     reply = {
       ok: true,
       ...decoded,

@@ -148,7 +148,7 @@ export function endSourceDecoder() {
 
 function startChild(program: string) {
   const frames = createFrameExchange(PLACES);
-  const decoder = forkProgram(program, frames.fds, LARGE_PAGES);
+  const decoder = forkProgram(program, frames.fds, { ...LARGE_PAGES, PELLUX_KEEP_FRAME: '1' });
   // Whoever edits meanwhile comes first.
   lowerPriority(decoder);
 

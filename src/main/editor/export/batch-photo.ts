@@ -62,20 +62,22 @@ export async function prepareBatchPhoto(
   );
   const findings = await findingsOfFile(sourcePath, rawDecode, source, known);
   const framing = withoutBlackCorners(source, cropForShape(source, plan.geometry ?? defaultGeometry()));
-  if (needed.length > 0) {
-    // While the photo before is rendered. The render itself asks for what is still to come.
-    findings.turnTo(framing.rotation);
-    void findings.ensure(needed, await source.readSmall());
-  }
+  // While the photo before is rendered, and the next one is read. The render itself asks for what is still to come.
+  findings.turnTo(framing.rotation);
+  const small = needed.length > 0 ? source.readSmall() : undefined;
+  small?.then((picture) => findings.ensure(needed, picture)).catch(() => {});
   // What the user has seen of this photo, if it was ever open.
   const seen = mode === 'perPhotoEdits' ? edit?.aiAesthetic : null;
   return {
-    render: () =>
-      renderSource(source, plan.params ?? {}, framing, findings, {
+    async render() {
+      await small;
+      return renderSource(source, plan.params ?? {}, framing, findings, {
         ...(plan.params &&
           plan.manualDelta && { colourFor: withOwnColour(source, plan.params, plan.manualDelta, seen) }),
-      }),
-    drop: source.drop,
+      });
+    },
+    // Its place is the next photo's as soon as nobody reads there.
+    drop: () => void Promise.allSettled([small]).then(source.drop),
   };
 }
 

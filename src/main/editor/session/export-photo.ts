@@ -70,6 +70,7 @@ export async function exportActivePhoto(
     tell({ phase: 'progress', ratio: 0.4, message: '正在处理照片…' });
     const framing = withoutBlackCorners(source, geometry);
     const frame = await renderSource(source, params, framing, openFindings(photo, known), {
+      awaited: true,
       autoColorBase: autoColorBase?.colour,
       aiAesthetic: autoColorBase?.aiAesthetic,
       // The AI has failed here, or is still at work.

@@ -17,7 +17,7 @@ import { placementOf } from '../geometry';
 import { formsOfPhoto } from '../large-forms';
 import { quantizeSrgbToRgba8OffMain } from '../quantize-rgba-worker-host';
 import { gradeToRgba } from '../render-common';
-import { isRenderRequestCurrent, noteRenderRequestStarted } from '../render-request-state';
+import { isRenderRequestCurrent, noteDrag, noteRenderRequestStarted } from '../render-request-state';
 import type { EditContext } from '../stages/apply-edit';
 import { LACKED_SKY } from '../stages/image';
 import { ensureFindings } from './mattes';
@@ -36,6 +36,7 @@ export async function renderPreview(params: ProcessParams, request?: RenderReque
     newest.abort(new Error(STALE_RENDER_REQUEST));
     newest = new AbortController();
   }
+  if (request?.previewPass === 'drag') noteDrag();
   const signal = request && newest.signal;
 
   session.findings.turnTo(request?.displayGeometry?.rotation ?? 0);

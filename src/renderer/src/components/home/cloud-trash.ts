@@ -11,6 +11,8 @@ export function useCloudTrash(tell: (text: string) => void, syncAlbums: () => Pr
   const albums = shallowRef<readonly DeletedCloudAlbum[]>([]);
   const status = ref<LoadStatus>('idle');
   const message = ref<string | null>(null);
+  /** The album that is leaving the trash: a second press would be told that it isn't there. */
+  const leavingId = ref<number | null>(null);
 
   async function load() {
     message.value = null;
@@ -26,12 +28,21 @@ export function useCloudTrash(tell: (text: string) => void, syncAlbums: () => Pr
     if (!answer.ok) message.value = answer.message;
   }
 
+  /** True when it has left. */
+  async function takeOut(albumId: number, leave: typeof cloudLink.restoreDeletedAlbum, done: string) {
+    leavingId.value = albumId;
+    try {
+      const { ok, message: refusal } = await leave(albumId);
+      tell(ok ? done : refusal);
+      if (ok) await load();
+      return ok;
+    } finally {
+      leavingId.value = null;
+    }
+  }
+
   async function restore({ albumId, albumName }: DeletedCloudAlbum) {
-    const answer = await cloudLink.restoreDeletedAlbum(albumId);
-    if (!answer.ok) return tell(answer.message);
-    tell(`已还原「${albumName}」`);
-    await load();
-    await syncAlbums();
+    if (await takeOut(albumId, cloudLink.restoreDeletedAlbum, `已还原「${albumName}」`)) await syncAlbums();
   }
 
   async function purge({ albumId, albumName }: DeletedCloudAlbum) {
@@ -41,12 +52,8 @@ export function useCloudTrash(tell: (text: string) => void, syncAlbums: () => Pr
       action: '彻底删除',
       danger: true,
     });
-    if (!isMeant) return;
-    const answer = await cloudLink.purgeDeletedAlbum(albumId);
-    if (!answer.ok) return tell(answer.message);
-    tell(`已彻底删除「${albumName}」`);
-    await load();
+    if (isMeant) await takeOut(albumId, cloudLink.purgeDeletedAlbum, `已彻底删除「${albumName}」`);
   }
 
-  return { albums, status, message, load, restore, purge };
+  return { albums, status, message, leavingId, load, restore, purge };
 }
