@@ -397,7 +397,8 @@ export async function startDay(random: () => number, word: string) {
       return wrong;
     },
 
-    photograph: (path: string) => window.app.page.screenshot({ path }),
+    /** If there is a window. */
+    photograph: (path: string) => window.app.page.screenshot({ path }).catch(() => null),
     async end() {
       await window.app.quit();
       database.close();

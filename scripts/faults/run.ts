@@ -30,7 +30,7 @@ export async function run(
     }
     report('at the end', await day.deliver());
   } catch (error) {
-    await day.photograph(join(folder, `${seed}.png`)).catch(() => {});
+    await day.photograph(join(folder, `${seed}.png`));
     throw error;
   } finally {
     await day.end();

@@ -23,6 +23,10 @@ function keepWarnings() {
   }, 250);
 }
 
+/** Not if Playwright came while the page was being loaded, and missed its beginning. */
+const answers = (page: Page) =>
+  Promise.race([page.evaluate(() => true), pause(10_000, false)]).catch(() => false);
+
 /** The application, whichever of its windows stands there now. */
 export async function launchSteadily(options: LaunchOptions) {
   const { desktop = {} } = options;
@@ -51,11 +55,17 @@ export async function launchSteadily(options: LaunchOptions) {
     isThere = false;
     while (mine === page && isRunning()) {
       const next = await app.samePage().catch(() => null);
-      if (next && mine === page) return follow(next);
+      if (next && (await answers(next)) && mine === page) return follow(next);
       await pause(500);
     }
   }
   const isRunning = () => app.process.exitCode === null && app.process.signalCode === null;
+
+  // Where a page dies while it connects, Playwright throws past every caller.
+  process.on('uncaughtException', (error) => {
+    if (!error.stack?.includes('playwright-core')) throw error;
+    void connectAnew();
+  });
 
   await start();
   return {
