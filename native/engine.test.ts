@@ -166,6 +166,12 @@ describe('exposure', () => {
 });
 
 describe('the engine', () => {
+  test('a value that is no number does not end the process', async () => {
+    const rgb = colourful().fill(NaN, 300, 303);
+    const graded = await processColorGradeBundle(rgb, WIDTH, HEIGHT, { globalHue: 0.3 });
+    expect(graded.every((value) => value >= 0 && value <= 1)).toBe(true);
+  });
+
   test('a photo as decoded becomes the very bytes that it becomes by way of frames', async () => {
     const size = [WIDTH, HEIGHT] as const;
     const bytes = Uint8Array.from(colourful(), (value) => Math.round(255 * value));

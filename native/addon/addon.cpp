@@ -174,7 +174,10 @@ Napi::Value processColorGradeBundle(const Napi::CallbackInfo& info) {
   if (made.ArrayBuffer() == samples.ArrayBuffer()) throw Napi::TypeError::New(call.env, "A frame can't be graded in place");
   const GradedPixels graded = isFinal ? GradedPixels{nullptr, made.As<Napi::Uint8Array>().Data()}
                                       : GradedPixels{made.As<Napi::Float32Array>().Data()};
-  return call.start(made, gradePasses({{std::move(grade)}}, picture, graded, call.width, call.height, call.placement));
+  // Written as a list, it would be copied with all its tables.
+  std::vector<LayerGrade> layers;
+  layers.push_back({std::move(grade)});
+  return call.start(made, gradePasses(std::move(layers), picture, graded, call.width, call.height, call.placement));
 }
 
 /** (rgb, width, height, layers, options, cancelled?) → the frame with each layer's grade, or the promise of it. */

@@ -6,8 +6,6 @@ import { launchApp, type LaunchedApp, type LaunchOptions } from '../../tests/sup
 /** Nobody waits that long, but the machine may be busy. */
 const PATIENCE_MS = 60_000;
 
-export type SteadyApp = Awaited<ReturnType<typeof launchSteadily>>;
-
 declare global {
   /** What the window has told of failures since the last look. */
   var warnings: Set<string>;

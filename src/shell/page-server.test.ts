@@ -13,6 +13,12 @@ await server.takeConnections();
 const { origin, secret } = server;
 const { host, hostname, port } = new URL(origin);
 
+async function connection(name: string) {
+  const socket = new WebSocket(`ws://${host}/${name}`, secret, { origin });
+  await once(socket, 'open');
+  return socket;
+}
+
 test.each([
   ['no secret', undefined, origin],
   ['another secret', 'x', origin],
@@ -37,11 +43,6 @@ test('one who is refused and hangs up does no harm', async () => {
 test('a reloaded page is answered, and the last words of the one before are heard', async () => {
   const heard: string[] = [];
   server.connection.onMessage((message) => heard.push(Buffer.from(message).toString()));
-  const connection = async (name: string) => {
-    const socket = new WebSocket(`ws://${host}/${name}`, secret, { origin });
-    await once(socket, 'open');
-    return socket;
-  };
   const before = await connection('a');
   const page = await connection('b');
   before.send(Buffer.from('last'));
@@ -53,4 +54,14 @@ test('a reloaded page is answered, and the last words of the one before are hear
   const [answer] = await once(reader, 'message');
   expect([String(answer), ...heard]).toEqual(['answer', 'last']);
   for (const socket of [late, reader, page]) socket.close();
+});
+
+test('a page that can still speak but hears nothing any more is lost', async () => {
+  const lost = new Promise<void>((resolve) => server.onLost(resolve));
+  const page = await connection('c');
+  const reader = await connection('c/reader');
+  reader.terminate();
+  await lost;
+  expect(page.readyState).toBe(WebSocket.OPEN);
+  page.close();
 });

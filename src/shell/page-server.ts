@@ -166,7 +166,7 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
     socket.on('close', () => {
       if (shown !== page) return;
       shown = null;
-      setTimeout(() => shown || isLoading || hearLoss(), LOST_AFTER_MS).unref();
+      tellLossUnlessLeft(null);
     });
     pageConnected();
   }
@@ -174,6 +174,12 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
   function takeReader(page: ConnectedPage, reader: Reader) {
     page.reader = reader;
     for (const message of page.unsent.splice(0)) reader.socket.send(message);
+    // A page that hears no answers is as lost as one that is not heard.
+    reader.socket.on('close', () => tellLossUnlessLeft(page));
+  }
+
+  function tellLossUnlessLeft(page: ConnectedPage | null) {
+    setTimeout(() => shown === page && !isLoading && hearLoss(), LOST_AFTER_MS).unref();
   }
 
   return {

@@ -87,10 +87,10 @@ class HueCircle {
     rows_[steps + 1] = rows_[steps];
   }
 
-  /** From 0 to `steps`, around a square instead of a circle. */
+  /** From 0 to `steps`, around a square instead of a circle; there even for what is no number. */
   static float place(float a, float b) {
     const float side = b / (std::abs(a) + std::abs(b) + 1e-9f);
-    return ((a < 0 ? 2 - side : side) + 1) * (steps / 4);
+    return limited(((a < 0 ? 2 - side : side) + 1) * (steps / 4), 0, steps);
   }
 
   void read(const TablePlaces& places, int count, HueMoves& moves) const {
@@ -162,7 +162,7 @@ Operator mixer(const GradeSetup& setup) {
 
   const float highest = guards.gamutPlainClamp != 0 ? 1 : 1e9f, lowest = highest == 1 ? 0 : -1e9f;
 
-  const HueCircle circle(params), own(guarded ? ownParams(params, setup.ai) : params);
+  const HueCircle circle(params), own = guarded ? HueCircle(ownParams(params, setup.ai)) : circle;
   const auto run = [=](Strip& strip, int start, int count) {
     float *red = strip.r + start, *green = strip.g + start, *blue = strip.b + start;
     const float *redder = strip.redder + start, *yellower = strip.yellower + start, *source = strip.source + start;

@@ -6,6 +6,7 @@ import type { LibraryPhoto, PhotoIdRemap } from '#shared/library-types';
 import { isPhotoFile, PHOTO_EXTENSIONS } from '#shared/photo-files';
 import { applyListChange, fingerprintOfList } from '#shared/photo-list-change';
 import type { DesktopShell } from '#shell/port';
+import { inTurn } from '../file-turns';
 import {
   assertSafeProjectId,
   parsePhotoIndex,
@@ -48,9 +49,13 @@ export function libraryHandlers(
     if (photos.every((photo) => compared.has(photo))) return [];
     // By their files: to hand a long list over would hold up the event loop.
     const [notesFile, indexFile] = [shotsFolder, indexFolder].map((at) => photoIndexPath(at, projectId));
+    // The list may still be on its way to the disk.
+    await inTurn(indexFile, async () => {});
     const replaced = await runScan('findReplacedPhotos', [notesFile, indexFile]);
     for (const photo of replaced) await onReplaced(photo);
-    for (const photo of photos) compared.add(photo);
+    // Those are answered again until the page's list has followed: it may have been left meanwhile.
+    const parted = new Set(replaced.map(({ from }) => from));
+    for (const photo of photos) if (!parted.has(photo.id)) compared.add(photo);
     return replaced;
   }
 

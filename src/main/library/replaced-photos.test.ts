@@ -2,7 +2,11 @@ import { mkdtemp, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp, { type Exif } from 'sharp';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { LibraryPhoto } from '#shared/library-types';
+import type { DesktopShell } from '#shell/port';
+import { libraryHandlers } from './handlers';
+import { PhotoThumbRegistry } from './photo-thumb-registry';
 import { findReplacedPhotos } from './replaced-photos';
 
 let folder: string;
@@ -19,8 +23,8 @@ const FIRST = {
 const SECOND = { ...FIRST, DateTimeOriginal: '2026:06:20 18:00:01', SubSecTimeOriginal: '71' };
 
 let writes = 0;
-/** Lays a photo down, and asks what has become of the one that the list knows by this id. */
-async function lay(id: string, exif: Exif['IFD2'] | null) {
+/** Lays a photo down, and answers its record in a list that knows its path by this id. */
+async function listed(id: string, exif: Exif['IFD2'] | null): Promise<LibraryPhoto> {
   const path = join(folder, 'IMG_0001.JPG');
   if (exif) {
     const picture = sharp({
@@ -30,9 +34,13 @@ async function lay(id: string, exif: Exif['IFD2'] | null) {
     await utimes(path, writes, writes);
   }
   const { size, mtimeMs } = await stat(path);
+  return { id, path, name: 'IMG_0001.JPG', ext: 'jpg', size, mtimeMs };
+}
+
+/** Asks what has become of the photo that the list knows by this id. */
+async function lay(id: string, exif: Exif['IFD2'] | null) {
   const index = join(folder, 'index.json');
-  const photo = { id, path, name: 'IMG_0001.JPG', ext: 'jpg', size, mtimeMs };
-  await writeFile(index, JSON.stringify([photo]));
+  await writeFile(index, JSON.stringify([await listed(id, exif)]));
   const [replaced] = await findReplacedPhotos(join(folder, 'notes', 'p.json'), index);
   return replaced?.to;
 }
@@ -64,4 +72,19 @@ test.each<[string, Exif['IFD2']]>([
 test('a photo that tells nothing of its making keeps its id', async () => {
   await lay('first', {});
   expect(await lay('first', FIRST)).toBeUndefined();
+});
+
+test('a project that was left before its list could follow hears of the other photo again', async () => {
+  const shell = { folders: { data: folder }, dialogs: {} } as DesktopShell;
+  const handlers = libraryHandlers(shell, new PhotoThumbRegistry(), vi.fn());
+  const find = () => handlers['library:findReplacedPhotos']('p');
+  await handlers['library:writePhotoIndex']('p', [await listed('first', FIRST)]);
+  expect(await find()).toEqual([]);
+  // The list is still being written when it is asked about.
+  void handlers['library:writePhotoIndex']('p', [await listed('first', SECOND)]);
+  const replaced = await find();
+  expect(replaced).toMatchObject([{ from: 'first' }]);
+  expect(await find()).toEqual(replaced);
+  await handlers['library:writePhotoIndex']('p', [await listed(replaced[0].to, null)]);
+  expect(await find()).toEqual([]);
 });

@@ -67,6 +67,10 @@ async function ofJpeg(readAt: ReadAt): Promise<CaptureData | null> {
   for (let at = 2; ;) {
     const head = await readAt(at, 10);
     if (head.length < 10 || head[0] !== 0xff || head[1] === START_OF_PICTURE) return null;
+    if (head[1] === FILLING) {
+      at++;
+      continue;
+    }
     if (head.toString('latin1', 4, 10) === 'Exif\0\0') {
       const start = at + head.length;
       return ofTiff((position, length) => readAt(start + position, length));
@@ -75,6 +79,8 @@ async function ofJpeg(readAt: ReadAt): Promise<CaptureData | null> {
   }
 }
 const START_OF_PICTURE = 0xda;
+/** May stand before any segment. */
+const FILLING = 0xff;
 
 async function ofPicture(picture: string | Buffer): Promise<CaptureData | null> {
   const { exif } = await sharp(picture).metadata();

@@ -163,6 +163,18 @@ test('a file that is on disk with its findings loads no model', async () => {
       expect(load).not.toHaveBeenCalled();
     });
   }
+
+  // What several build on is loaded once, and its failure is that of the whole.
+  await writeFile(file, 'another photo');
+  finders.sky = {
+    ...look,
+    modelFile: () => '/models/sky.onnx',
+    from: ['person'],
+    find: async () => plane(3),
+  };
+  load.mockRejectedValueOnce(new Error('no such model'));
+  await expect(loadModelsForFile(['skin', 'sky'], file, {})).rejects.toThrow('no such model');
+  await vi.waitFor(() => expect(load).toHaveBeenCalledTimes(2));
   configureMatteDiskCache(null);
   await rm(folder, { recursive: true });
 });

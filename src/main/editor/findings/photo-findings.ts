@@ -200,20 +200,20 @@ export async function loadModelsForFile(
   { rehearse = false } = {},
 ): Promise<void> {
   const photos = possiblePhotoKeys(await identifyDecode(sourcePath, options));
-  const load = async (name: FindingName): Promise<void> => {
-    const { from = [], modelFile, modelOptions } = finders[name] ?? {};
-    const bases = from.map(load);
-    if (modelFile && modelOptions) {
-      const kept = photos.map((photo) => hasDiskFinding(name, photo, basename(modelFile())));
-      if (!(await Promise.all(kept)).includes(true)) {
-        await runModelTask('loadModel', [modelFile(), modelOptions]);
-        if (rehearse) await finders[name]!.find(emptyPhoto(), {}, new AbortController().signal, 0);
-      }
-    }
-    await Promise.all(bases);
+  const load = async (name: FindingName) => {
+    const { modelFile, modelOptions } = finders[name] ?? {};
+    if (!modelFile || !modelOptions) return;
+    const kept = photos.map((photo) => hasDiskFinding(name, photo, basename(modelFile())));
+    if ((await Promise.all(kept)).includes(true)) return;
+    await runModelTask('loadModel', [modelFile(), modelOptions]);
+    if (rehearse) await finders[name]!.find(emptyPhoto(), {}, new AbortController().signal, 0);
   };
-  await Promise.all(names.map(load));
+  // Each once, though many build on the same ones, and all awaited together: nobody else would hear of a failure.
+  await Promise.all([...new Set(withBases(names))].map(load));
 }
+
+const withBases = (names: readonly FindingName[]): FindingName[] =>
+  names.flatMap((name) => [...withBases(finders[name]?.from ?? []), name]);
 
 export interface KnownPortrait {
   faceGeoms?: readonly FaceGeom[] | null;

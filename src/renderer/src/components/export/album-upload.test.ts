@@ -8,7 +8,8 @@ import { useAuthStore } from '../../stores/auth';
 import { useCloudLinkStore } from '../../stores/cloud-link';
 import { useWorkspaceStore } from '../../stores/workspace';
 import { toasts } from '../../lib/toast';
-import { namesInAlbum, useAlbumUpload } from './album-upload';
+import { useAlbumUpload } from './album-upload';
+import { nameInAlbum } from './names-in-album';
 
 vi.stubGlobal('localStorage', { getItem: () => null, setItem() {}, removeItem() {} });
 
@@ -75,9 +76,17 @@ test('the album gets the copies without a watermark, and never those of another 
   expect(plan().destDir).toBeUndefined();
 });
 
-test('photos that two cameras named alike take different places in the album', () => {
-  const paths = ['/b/IMG_1.jpg', '/a/IMG_1.JPG', '/c/IMG_1.jpg', '/a/IMG_1-2.jpg', '/b/IMG_2'];
-  const names = ['IMG_1-3.jpg', 'IMG_1.JPG', 'IMG_1-4.jpg', 'IMG_1-2.jpg', 'IMG_2'];
-  const given = namesInAlbum(paths);
-  expect(paths.map((path) => given.get(path))).toEqual(names);
+test('photos that two cameras named alike take different places in the album, and keep them', () => {
+  const photo = (path: string, size: number) => ({ path, size, mtimeMs: 1 });
+  const [first, second] = [photo('/b/IMG_1.jpg', 1), photo('/a/IMG_1.JPG', 2)];
+  expect(nameInAlbum(8, [first])).toEqual(['IMG_1.jpg']);
+  // One comes to the project that is sorted before it, and one that is really called so.
+  expect(nameInAlbum(8, [second, photo('/a/IMG_1-2.jpg', 3), first])).toEqual([
+    'IMG_1-2.JPG',
+    'IMG_1-2-2.jpg',
+    'IMG_1.jpg',
+  ]);
+  const moved = { ...second, path: '/archive/IMG_1.JPG' };
+  expect(nameInAlbum(8, [moved, { ...first, size: 9 }])).toEqual(['IMG_1-2.JPG', 'IMG_1.jpg']);
+  expect(nameInAlbum(9, [second])).toEqual(['IMG_1.JPG']);
 });

@@ -1,11 +1,11 @@
 import { computed } from 'vue';
-import { photoNameKey } from '#shared/album-photo-names';
 import type { CloudLinkBinding } from '#shared/cloud-link-types';
 import { fileNameOf } from '#shared/photo-files';
 import { useCloudLinkStore } from '../../stores/cloud-link';
 import { useLibraryStore } from '../../stores/library';
 import { useWorkspaceStore } from '../../stores/workspace';
 import { showToast } from '../../ui';
+import { nameInAlbum } from './names-in-album';
 
 export interface ExportedPhoto {
   sourcePath: string;
@@ -31,7 +31,9 @@ export function useAlbumUpload() {
   /** Asked before the export: where its files go, and how they go up afterwards. */
   function plan() {
     const albumId = isOn.value ? album.value!.albumId : null;
-    const names = albumId === null ? null : namesInAlbum(library.photos.map(({ path }) => path));
+    const { photos: known } = library;
+    // An album's own photos have their numbers in their names.
+    const hasOwnNames = workspace.activeProject?.kind === 'cloud';
     return {
       destDir: (albumId !== null && cloudLink.snapshot?.retouchedDir) || undefined,
 
@@ -42,9 +44,14 @@ export function useAlbumUpload() {
           showToast(`${obstacle}，本次导出没有回传`, { tone: 'error', duration: 8000 });
           return;
         }
-        const jobs = photos.map(({ sourcePath, destPath, cleanPath }) => ({
+        const byPath = new Map(known.map((photo) => [photo.path, photo]));
+        const sources = photos.map(({ sourcePath: path }) => byPath.get(path) ?? { path });
+        const names = hasOwnNames
+          ? sources.map(({ path }) => fileNameOf(path))
+          : nameInAlbum(albumId, sources);
+        const jobs = photos.map(({ destPath, cleanPath }, index) => ({
           localPath: cleanPath ?? destPath,
-          originalFileName: names?.get(sourcePath) ?? fileNameOf(sourcePath),
+          originalFileName: names[index],
         }));
         const isComplete = await cloudLink.uploadExportedPaths(jobs);
         if (!isComplete) showToast(cloudLink.message ?? '上传失败', { tone: 'error', duration: 8000 });
@@ -53,27 +60,4 @@ export function useAlbumUpload() {
   }
 
   return { album, isOn, plan };
-}
-
-/**
- * By path. Two cameras may have named their photos alike, and a photo takes the place of the one with its name in the
- * album. The whole project decides, so that a photo that is sent again later finds its own place.
- */
-export function namesInAlbum(paths: readonly string[]): Map<string, string> {
-  const taken = new Set(paths.map((path) => photoNameKey(fileNameOf(path))));
-  const given = new Set<string>();
-  const names = new Map<string, string>();
-  for (const path of [...paths].sort()) {
-    const own = fileNameOf(path);
-    let name = own;
-    if (given.has(photoNameKey(own))) {
-      for (let number = 2; taken.has(photoNameKey(name)); number++) {
-        name = own.replace(/(\.[^.]*)?$/, `-${number}$1`);
-      }
-      taken.add(photoNameKey(name));
-    }
-    given.add(photoNameKey(own));
-    names.set(path, name);
-  }
-  return names;
 }

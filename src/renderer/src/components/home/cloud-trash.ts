@@ -1,4 +1,4 @@
-import { ref, shallowRef } from 'vue';
+import { reactive, ref, shallowRef } from 'vue';
 import type { DeletedCloudAlbum } from '#shared/cloud-link-types';
 import { useAuthStore, type LoadStatus } from '../../stores/auth';
 import { useCloudLinkStore } from '../../stores/cloud-link';
@@ -11,8 +11,8 @@ export function useCloudTrash(tell: (text: string) => void, syncAlbums: () => Pr
   const albums = shallowRef<readonly DeletedCloudAlbum[]>([]);
   const status = ref<LoadStatus>('idle');
   const message = ref<string | null>(null);
-  /** The album that is leaving the trash: a second press would be told that it isn't there. */
-  const leavingId = ref<number | null>(null);
+  /** The albums that are leaving the trash: a second press would be told that they aren't there. */
+  const leavingIds = reactive(new Set<number>());
 
   async function load() {
     message.value = null;
@@ -30,14 +30,14 @@ export function useCloudTrash(tell: (text: string) => void, syncAlbums: () => Pr
 
   /** True when it has left. */
   async function takeOut(albumId: number, leave: typeof cloudLink.restoreDeletedAlbum, done: string) {
-    leavingId.value = albumId;
+    leavingIds.add(albumId);
     try {
       const { ok, message: refusal } = await leave(albumId);
       tell(ok ? done : refusal);
       if (ok) await load();
       return ok;
     } finally {
-      leavingId.value = null;
+      leavingIds.delete(albumId);
     }
   }
 
@@ -55,5 +55,5 @@ export function useCloudTrash(tell: (text: string) => void, syncAlbums: () => Pr
     if (isMeant) await takeOut(albumId, cloudLink.purgeDeletedAlbum, `已彻底删除「${albumName}」`);
   }
 
-  return { albums, status, message, leavingId, load, restore, purge };
+  return { albums, status, message, leavingIds, load, restore, purge };
 }
