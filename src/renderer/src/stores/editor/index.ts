@@ -25,7 +25,7 @@ import { decodeAhead } from './neighbor-decode';
 import * as open from './open';
 import * as originalPreview from './original-preview';
 import * as params from './params';
-import { lookForPeopleOfEdit } from './people-of-edit';
+import { lookForPeopleOfEdit, peopleOfEditSought } from './people-of-edit';
 import * as portrait from './portrait';
 import * as portraitSession from './portrait-session';
 import * as previewResolution from './preview-resolution';
@@ -96,6 +96,7 @@ export const useEditorStore = defineStore('editor', () => {
     ...editTransfer,
     ...watermark,
     ...batchPreflight,
+    peopleOfEditSought,
     ...maskTools,
     ...samPick,
     ...portrait,

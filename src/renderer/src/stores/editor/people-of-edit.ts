@@ -7,7 +7,7 @@ import { isResting, state } from './state';
 export function lookForPeopleOfEdit() {
   watch(
     () => {
-      const needed = isResting() && state.params ? neededFindings(state.params) : [];
+      const needed = isResting() ? neededPeople() : [];
       if (state.bodyPoseStatus === 'idle' && needed.includes('pose')) return 'pose';
       return state.faceGeomsStatus === 'idle' && needed.includes('faces') ? 'faces' : null;
     },
@@ -18,4 +18,31 @@ export function lookForPeopleOfEdit() {
       if (missing === 'pose') void ensureBodyPose();
     },
   );
+}
+
+const neededPeople = () => (state.params ? neededFindings(state.params) : []);
+
+/** Looking for them takes a moment; who waits longer goes on without them. */
+const PATIENCE_MS = 15_000;
+
+/** Before an export: an effect must not be missing in the file because the search for it has only just begun. */
+export function peopleOfEditSought(): Promise<void> {
+  const isSought = () => {
+    const needed = neededPeople();
+    const ends = (status: string) => status !== 'idle' && status !== 'running';
+    return (
+      (!needed.includes('pose') || ends(state.bodyPoseStatus)) &&
+      (!needed.includes('faces') || ends(state.faceGeomsStatus))
+    );
+  };
+  return new Promise((resolve) => {
+    const end = () => {
+      clearTimeout(timer);
+      stop();
+      resolve();
+    };
+    const timer = setTimeout(end, PATIENCE_MS);
+    const stop = watch(isSought, (isDone) => isDone && end());
+    if (isSought()) end();
+  });
 }
