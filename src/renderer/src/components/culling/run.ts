@@ -28,13 +28,9 @@ export function useCullingRun() {
   const errorText = ref('');
 
   const subscriptions: (() => void)[] = [];
-  let isGone = false;
 
   onMounted(async () => {
-    config.value = await api.culling.defaultConfig().catch(() => config.value);
-    health.value = await api.culling.health().catch(() => null);
-    if (health.value?.engineModeDefault) config.value.engineMode = health.value.engineModeDefault;
-    if (isGone) return;
+    // Before anything is waited for: a run that is started at once asks for the eyes at once.
     subscriptions.push(
       api.culling.onProgress(showProgress),
       api.culling.onEyeBlinkRequest(async ({ jpegBase64 }) => {
@@ -42,9 +38,11 @@ export function useCullingRun() {
         return measureEyeBlinkFromJpegBase64(jpegBase64);
       }),
     );
+    config.value = await api.culling.defaultConfig().catch(() => config.value);
+    health.value = await api.culling.health().catch(() => null);
+    if (health.value?.engineModeDefault) config.value.engineMode = health.value.engineModeDefault;
   });
   onUnmounted(() => {
-    isGone = true;
     subscriptions.forEach((end) => end());
     if (runId.value) void api.culling.cancel(runId.value);
   });
