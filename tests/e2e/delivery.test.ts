@@ -3,6 +3,7 @@ import { localOriginalName } from '#shared/album-photo-names';
 import { shareAlbum, startTestService } from '../support/album-service';
 import { removeDataDir } from '../support/app';
 import { machineOf } from '../support/machine';
+import { button } from '../support/screen';
 
 const service = await startTestService();
 afterAll(service.close);
@@ -40,10 +41,15 @@ test('two photographers retouch one album, and never the same photo', async () =
       photo: (name: string) => page.getByRole('option', { name }),
     };
   }
+  /** Nothing is sent before the photo has opened. */
+  async function sendBack(app: typeof first) {
+    await expect.poll(() => button(app, '预设').isEnabled()).toBe(true);
+    await app.page.keyboard.press('Control+Enter');
+  }
   const first = await startRetouching(studio, PHOTOS);
   await first.bar.getByText(`第 1 / ${PHOTOS} 张`).waitFor();
   await expect.poll(claims).toEqual([names[0]]);
-  await first.page.keyboard.press('Control+Enter');
+  await sendBack(first);
   await first.bar.getByText(`第 1 / ${PHOTOS - 1} 张`).waitFor();
   expect(await finished()).toEqual([names[0]]);
   await expect.poll(claims).toEqual([names[1]]);
@@ -55,10 +61,10 @@ test('two photographers retouch one album, and never the same photo', async () =
   await second.page.getByRole('button', { name: '开始精修' }).click();
   await second.photo(names[1]).click();
   await second.bar.getByText(`「${names[1]}」已被`).waitFor();
-  await second.page.keyboard.press('Control+Enter');
+  await sendBack(second);
   await second.bar.getByText('跳过').click();
   await expect.poll(claims).toEqual([names[1], names[2]]);
-  await second.page.keyboard.press('Control+Enter');
+  await sendBack(second);
   await second.bar.getByText(`第 2 / ${PHOTOS - 2} 张`).waitFor();
   expect(await finished()).toEqual([names[0], names[2]]);
 
@@ -70,7 +76,7 @@ test('two photographers retouch one album, and never the same photo', async () =
   service.clock.now += 120_000;
   await second.photo(names[1]).click();
   await expect.poll(claims).toEqual([names[1]]);
-  await second.page.keyboard.press('Control+Enter');
+  await sendBack(second);
   await second.bar.getByText(`第 1 / ${PHOTOS - 3} 张`).waitFor();
   expect(await finished()).toEqual([names[0], names[2], names[1]]);
 

@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises';
+import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import sharp from 'sharp';
@@ -92,6 +92,9 @@ test('a memory card that was used again brings neither edits nor stars of before
   await button(app, '影调').click();
   await type(app, '曝光', 20);
   await button(app, '4星').click();
+  // The photo has to have been looked at before another can be told from it.
+  const notes = () => readdir(join(dataDir, 'photo-shots')).catch(() => []);
+  await expect.poll(async () => (await notes()).length).toBe(1);
 
   await shoot('2026:06:20 18:00:01', '71');
   await reopen();
