@@ -165,6 +165,8 @@ test('one key sends the photo back as it was then, and opens the next one that n
   task.skipCurrent();
   await pass(1000);
   expect([task.phase, library.selectedPhotoId]).toEqual(['uploading', 'a']);
+  // Its face is recognised meanwhile.
+  editor.params = { ...editor.params!, faceGroupTags: { 0: 'female' } };
   await pass(1000);
   expect(exports).toMatchObject([{ quality: 92, destDir: '/finished', suggestedFileName: 'a.jpg' }]);
   expect(exports[0].watermark).toBeUndefined();

@@ -96,8 +96,12 @@ export async function exportFinished(destDir: string): Promise<FinishedFile> {
   const photo = editedPhoto();
   const params = liveParams();
   if (!photo || !params) throw new Error('照片还没有打开，请稍后再试');
-  // Also while the same photo is opened anew, such as in another size.
-  const look = () => JSON.stringify([state.photo?.id, state.params, deliveredGeometry()]);
+  const knownFaces = Object.keys(params.faceGroupTags ?? {});
+  // Also while the same photo is opened anew, such as in another size. Faces that are told apart meanwhile are no edit.
+  const look = () => {
+    const faceGroupTags = knownFaces.map((face) => state.params?.faceGroupTags?.[face]);
+    return JSON.stringify([state.photo?.id, { ...state.params, faceGroupTags }, deliveredGeometry()]);
+  };
   const exported = look();
   let warnings: string[] = [];
   const stopFollowing = api.editor.onExportProgress?.((event) => {
