@@ -9,6 +9,7 @@ import { forkProgram, LARGE_PAGES } from '../../fork-program';
 import { lowerPriority } from '../../lower-priority';
 import { decodeSamples } from '../decode-preview';
 import { fitFrame } from '../findings/frames';
+import { identifyDecode, photoKeyOf } from './decode-identity';
 import { createFrameExchange } from './frame-exchange';
 import type { Samples } from './photo-codec';
 
@@ -67,20 +68,68 @@ export async function openSource(
   options: RawDecodeOptions = {},
   { smallEdge }: Pick<SourceRequest, 'smallEdge'> = {},
 ): Promise<OpenedSource> {
+  const request = { sourcePath, options, smallEdge };
   try {
-    if (program) return await decodeApart(program, { sourcePath, options, smallEdge });
-    const { samples, ...decoded } = await decodeSamples(sourcePath, Infinity, options);
-    return {
-      ...decoded,
-      readSmall: async () => samplesOf(await fitFrame({ samples, ...decoded }, smallEdge!)),
-      read: async () => samples,
-      drop() {},
-    };
+    return (await takeEarly(request)) ?? (await decode(request));
   } catch (error) {
     // Said here: later on, it could as well be the folder for the file that is missing.
     const isGone = errorCode(error) === 'ENOENT';
     throw isGone ? new Error('STALE_SOURCE: 找不到照片文件', { cause: error }) : error;
   }
+}
+
+type EarlySource = OpenedSource & { key: string; smallEdge?: number };
+let early: Promise<EarlySource> | null = null;
+
+/** Before anybody asks for the photo. Whoever opens one next gets it, or its place if that is another. */
+export function openEarly(
+  sourcePath: string,
+  options: RawDecodeOptions = {},
+  { smallEdge }: Pick<SourceRequest, 'smallEdge'> = {},
+): Promise<OpenedSource> {
+  dropEarly();
+  const open = async () => {
+    const identity = await identifyDecode(sourcePath, options);
+    const source = await decode({ sourcePath, options, smallEdge });
+    // At once: who gets the photo may give its place to another while it is still looked at here.
+    const small = smallEdge ? await source.readSmall() : undefined;
+    return { ...source, readSmall: async () => small!, key: photoKeyOf(identity, source), smallEdge };
+  };
+  early = open();
+  return early;
+}
+
+async function takeEarly({ sourcePath, options, smallEdge }: SourceRequest) {
+  const taken = early;
+  early = null;
+  // If it can't be read, its own decode tells why.
+  const source = await taken?.catch(() => null);
+  if (!source) return null;
+  const identity = await identifyDecode(sourcePath, options).catch(() => null);
+  const isSame = identity && photoKeyOf(identity, source) === source.key;
+  if (isSame && (!smallEdge || smallEdge === source.smallEdge)) return source;
+  source.drop();
+  return null;
+}
+
+function dropEarly() {
+  early?.then(
+    ({ drop }) => drop(),
+    () => {},
+  );
+  early = null;
+}
+
+async function decode(request: SourceRequest): Promise<OpenedSource> {
+  if (program) return decodeApart(program, request);
+  const { sourcePath, options, smallEdge } = request;
+  const { samples, ...decoded } = await decodeSamples(sourcePath, Infinity, options);
+  return {
+    ...decoded,
+    readSmall: async () => samplesOf(await fitFrame({ samples, ...decoded }, smallEdge!)),
+    read: async () => samples,
+    drop() {},
+  };
 }
 
 const samplesOf = ({ rgb, ...size }: RgbFrame): Samples => ({ samples: rgb, ...size });
@@ -100,7 +149,7 @@ async function decodeApart(program: string, request: SourceRequest): Promise<Ope
   await beforeLast.over;
   if ((await last.decoded) > LARGE_BYTES) await last.over;
 
-  const decode = async () => {
+  const decodeHere = async () => {
     child ??= startChild(program);
     const { read } = child;
     const { sampleBytes, small, ...photo } = await child.decode({ ...request, place });
@@ -124,9 +173,9 @@ async function decodeApart(program: string, request: SourceRequest): Promise<Ope
     };
   };
   try {
-    return await decode().catch((error) => {
+    return await decodeHere().catch((error) => {
       // The system may have ended it for want of memory. A damaged photo ends the next one as well.
-      if (error instanceof DecoderEnded) return decode();
+      if (error instanceof DecoderEnded) return decodeHere();
       throw error;
     });
   } catch (error) {
@@ -136,13 +185,9 @@ async function decodeApart(program: string, request: SourceRequest): Promise<Ope
   }
 }
 
-/** Before there is a photo for it. */
-export function startSourceDecoder() {
-  if (program) child ??= startChild(program);
-}
-
 /** Gives its memory back; the next photo starts another. */
 export function endSourceDecoder() {
+  dropEarly();
   child?.end();
 }
 

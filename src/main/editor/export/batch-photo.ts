@@ -9,20 +9,16 @@ import {
   type AiAesthetic,
   type ManualDelta,
 } from '#shared/layered-color-grade';
-import { deserializeBodyPose, deserializeFaceGeoms } from '#shared/persisted-geom';
 import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import type { ProcessParams } from '#shared/process-params';
 import { rawDecodeOptions } from '#shared/raw-decode-options';
-import { neededFindings } from '#shared/stages';
 import type { PreparedPhoto } from '../batch-export';
 import { autoColorParams } from '../auto-color';
 import type { Samples } from '../decode/photo-codec';
 import { openSource, type OpenedSource } from '../decode/source-decoder';
 import { renderSource, type ColourOfPhoto } from '../export-render';
-import { FINDING_LONG_EDGE } from '../findings/finders';
-import { findingsOfFile } from '../findings/photo-findings';
 import { autoColorOfFile } from './auto-color-of-file';
-import { loadForEdit } from './prepare';
+import { openForEdit } from './open-for-edit';
 
 type Grade = Pick<BatchExportRequest, 'mode' | 'params' | 'geometry'> & { recipe?: BatchGradeRecipe | null };
 
@@ -48,24 +44,12 @@ export async function prepareBatchPhoto(
     const { temperature: wbTemperature = 0, tint: wbTint = 0 } = plan.params ?? {};
     Object.assign(rawDecode, { wbTemperature, wbTint });
   }
-  const known = {
-    faceGeoms: deserializeFaceGeoms(edit?.faceGeoms),
-    bodyPose: deserializeBodyPose(edit?.bodyPose),
-  };
-  const needed = neededFindings(plan.params ?? {});
-  void loadForEdit(plan.params ?? {}, needed, sourcePath, rawDecode);
-  // Last: once it is open, it has to be read or dropped.
-  const source = await openSource(
-    sourcePath,
-    rawDecode,
-    needed.length > 0 ? { smallEdge: FINDING_LONG_EDGE } : {},
-  );
-  const findings = await findingsOfFile(sourcePath, rawDecode, source, known);
+  const { source, findings, small } = await openForEdit(openSource, {
+    ...{ sourcePath, edit, rawDecode },
+    params: plan.params ?? {},
+    rotation: plan.geometry?.rotation,
+  });
   const framing = withoutBlackCorners(source, cropForShape(source, plan.geometry ?? defaultGeometry()));
-  // While the photo before is rendered, and the next one is read. The render itself asks for what is still to come.
-  findings.turnTo(framing.rotation);
-  const small = needed.length > 0 ? source.readSmall() : undefined;
-  small?.then((picture) => findings.ensure(needed, picture)).catch(() => {});
   // What the user has seen of this photo, if it was ever open.
   const seen = mode === 'perPhotoEdits' ? edit?.aiAesthetic : null;
   return {

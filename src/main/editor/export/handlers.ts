@@ -44,7 +44,7 @@ export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
   let lastFolder = folders.pictures;
 
   /** With the ids of now: the user may open another project with the same files before the batch comes to them. */
-  function editsOf({ sourcePaths, photoIds }: BatchExportRequest) {
+  function editsOf({ sourcePaths, photoIds }: Pick<BatchExportRequest, 'sourcePaths' | 'photoIds'>) {
     const idOf = (path: string, index: number) => {
       const given = validatePhotoId(photoIds?.[index]);
       return given.ok ? given.value : photos.findAssetIdByPath(path);
@@ -106,7 +106,8 @@ export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
   });
 
   return {
-    'editor:prepareExport': prepareExport,
+    'editor:prepareExport': (params, sourcePath) =>
+      prepareExport(params, sourcePath, editsOf({ sourcePaths: [sourcePath] })),
     async 'editor:exportImage'(request) {
       const file = await exportActivePhoto(request, {
         dialogs,

@@ -1,32 +1,24 @@
-import type { RawDecodeOptions } from '#shared/editor-types';
-import type { FindingName } from '#shared/findings';
+import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import type { ProcessParams } from '#shared/process-params';
-import { neededFindings } from '#shared/stages';
-import { startSourceDecoder } from '../decode/source-decoder';
-import { loadModelsForFile } from '../findings/photo-findings';
-import { getCachedStyleLut } from '../style-lut-presets';
+import { rawDecodeOptions } from '#shared/raw-decode-options';
+import { openEarly } from '../decode/source-decoder';
 import { holdExportMemory } from './memory';
+import { openForEdit } from './open-for-edit';
 
 /** So long the user may look at the export's dialog. */
 const PATIENCE_MS = 60_000;
 
-/** Starts and loads what the first photo of an export would have to wait for. */
-export const prepareExport = (params: Partial<ProcessParams>, sourcePath: string): Promise<void> =>
-  holdExportMemory(async () => {
-    startSourceDecoder();
-    await loadForEdit(params, neededFindings(params), sourcePath, {}, { rehearse: true });
-  }, PATIENCE_MS);
-
-/** What an edit reads and who looks for what it needs, while the photo itself isn't there yet. What fails, its use tells. */
-export async function loadForEdit(
-  { styleLutPath }: Partial<ProcessParams>,
-  needed: readonly FindingName[],
+/** Does for the first photo of an export, while the user chooses, all that doesn't depend on the choice. */
+export const prepareExport = (
+  params: Partial<ProcessParams>,
   sourcePath: string,
-  rawDecode: RawDecodeOptions,
-  options?: { rehearse: boolean },
-) {
-  await Promise.allSettled([
-    loadModelsForFile(needed, sourcePath, rawDecode, options),
-    styleLutPath && getCachedStyleLut(styleLutPath),
-  ]);
-}
+  readEdit: (sourcePath: string) => Promise<PersistedPhotoEdit | null>,
+): Promise<void> =>
+  holdExportMemory(async () => {
+    const edit = await readEdit(sourcePath).catch(() => null);
+    const { temperature: wbTemperature = 0, tint: wbTint = 0 } = params;
+    const rawDecode = { ...rawDecodeOptions(edit), wbTemperature, wbTint };
+    const rotation = edit?.geometry.rotation;
+    const { found } = await openForEdit(openEarly, { sourcePath, edit, rawDecode, params, rotation });
+    await found;
+  }, PATIENCE_MS);

@@ -187,17 +187,14 @@ export function openFindings(photo: string, told: Findings = {}, owner: object =
 }
 export type PhotoFindings = ReturnType<typeof openFindings>;
 
-const emptyPhoto = (): RgbFrame => ({ rgb: new Float32Array(3 * 960 * 640), width: 960, height: 640 });
-
 /**
  * Loads the models that will look for these things in a file, while nobody has a picture for them yet. What they have
- * found in it before needs none. With time for a rehearsal, the first photo takes them no longer than any other.
+ * found in it before needs none.
  */
 export async function loadModelsForFile(
   names: readonly FindingName[],
   sourcePath: string,
   options: RawDecodeOptions,
-  { rehearse = false } = {},
 ): Promise<void> {
   const photos = possiblePhotoKeys(await identifyDecode(sourcePath, options));
   const load = async (name: FindingName) => {
@@ -206,7 +203,6 @@ export async function loadModelsForFile(
     const kept = photos.map((photo) => hasDiskFinding(name, photo, basename(modelFile())));
     if ((await Promise.all(kept)).includes(true)) return;
     await runModelTask('loadModel', [modelFile(), modelOptions]);
-    if (rehearse) await finders[name]!.find(emptyPhoto(), {}, new AbortController().signal, 0);
   };
   // Each once, though many build on the same ones, and all awaited together: nobody else would hear of a failure.
   await Promise.all([...new Set(withBases(names))].map(load));
