@@ -1,3 +1,4 @@
+import { renameSync } from 'node:fs';
 import {
   access,
   constants,
@@ -13,6 +14,11 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { createInstallation, removeBrokenOffCopies, runningApplication } from './install';
+
+vi.mock(import('node:fs'), async (original) => {
+  const fs = await original();
+  return { ...fs, renameSync: vi.fn(fs.renameSync) };
+});
 
 const startShell = () => ({
   openExternal: vi.fn(async () => {}),
@@ -78,6 +84,20 @@ test('a bundle on a Mac gives way to the one in the archive, and stays when that
   expect(await installation.install(archive)).toEqual({ ok: true });
   expect(shell.restart).toHaveBeenCalledOnce();
   expect(await readFile(program, 'utf8'), 'the page still writes its last edits').toBe('old');
+
+  const move = vi.mocked(renameSync).getMockImplementation()!;
+  const refuse = () => {
+    throw new Error('refused');
+  };
+  vi.mocked(renameSync)
+    .mockImplementationOnce(move)
+    .mockImplementationOnce(refuse)
+    .mockImplementationOnce(refuse);
+  await expect(installation.finish(null, signal, true)).rejects.toThrow('refused');
+  const former = String(vi.mocked(renameSync).mock.lastCall![0]);
+  expect(await readFile(program.replace(bundle, former), 'utf8'), 'the only copy').toBe('old');
+  move(former, bundle);
+
   await installation.finish(null, signal, true);
   expect(await readdir(join(bundle, 'Contents'))).toEqual(['program']);
 

@@ -1,5 +1,5 @@
 import { execFile, spawn } from 'node:child_process';
-import { createReadStream, renameSync } from 'node:fs';
+import { createReadStream, existsSync, renameSync } from 'node:fs';
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
@@ -50,15 +50,20 @@ async function unpackBundle(bundle: string, archive: string, signal?: AbortSigna
     if (!unpacked) throw new Error('the archive is empty');
     return async () => {
       const former = join(folder, 'former');
-      renameSync(bundle, former);
       try {
-        renameSync(join(folder, unpacked), bundle);
+        renameSync(bundle, former);
+        try {
+          renameSync(join(folder, unpacked), bundle);
+        } catch (error) {
+          renameSync(former, bundle);
+          throw error;
+        }
       } catch (error) {
-        renameSync(former, bundle);
+        // It could not be put back: this is the only copy.
+        if (!existsSync(former)) await clear();
         throw error;
-      } finally {
-        await clear();
       }
+      await clear();
     };
   } catch (error) {
     await clear();
