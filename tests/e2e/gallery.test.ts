@@ -116,6 +116,39 @@ test('ranges count what is shown; the check box ticks alone', async () => {
   expect(await cell(5).getAttribute('aria-current')).toBe('true');
 });
 
+test('keys mark all ticked photos, until the hand goes on to another one', async () => {
+  await openGallery();
+  await cell(5).click();
+  await cell(6).hover();
+  await cell(6).locator('.cell-check').click();
+  await cell(7).click({ modifiers: ['Control'] });
+  const green = () =>
+    page.getByRole('option').evaluateAll((cells) => {
+      const marked = cells.filter(({ ariaDescription }) => ariaDescription?.includes('绿色'));
+      return marked.map(({ ariaLabel }) => ariaLabel);
+    });
+  await press('8');
+  expect(await green()).toEqual(['IMG_6.jpg', 'IMG_7.jpg']);
+  await press('ArrowRight', '8');
+  expect(await green(), 'the ticks are still there for an export').toEqual([
+    'IMG_6.jpg',
+    'IMG_7.jpg',
+    'IMG_8.jpg',
+  ]);
+  await cell(6).click();
+  await press('8');
+  expect(await green(), 'all of them had it').toEqual(['IMG_8.jpg']);
+
+  await page.getByRole('radio', { name: '单视图' }).click();
+  await press('8', 'Escape');
+  expect(await green(), 'what one does not see').toEqual(['IMG_6.jpg', 'IMG_8.jpg']);
+  await press('8', '8');
+  await page.getByRole('button', { name: '取消选择' }).click();
+  await cell(8).click();
+  await press('8');
+  expect(await green()).toEqual([]);
+});
+
 test('dialogs and lists leave nothing behind when they close', async () => {
   const session = await page.context().newCDPSession(page);
   await session.send('Performance.enable');

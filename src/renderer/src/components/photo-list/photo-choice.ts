@@ -14,6 +14,8 @@ const sourceOf = (event: Event): Source =>
 export function usePhotoChoice(photos: () => readonly LibraryPhoto[]) {
   const library = useLibraryStore();
   let anchorId: string | null = null;
+  /** The selected photo while the last choice was a tick: the hand is still with the ticked ones. */
+  let tickedFromId: string | null | undefined;
   /** What a press has done already, its click must not do again. */
   let swallowClick = false;
 
@@ -42,11 +44,26 @@ export function usePhotoChoice(photos: () => readonly LibraryPhoto[]) {
       library.toggleBatchSelected(id);
     }
     if (plan.type !== 'toggle' || source === 'cell') library.selectPhoto(id);
+    tickedFromId = plan.type === 'open' ? undefined : library.selectedPhotoId;
   }
 
   return {
     photoUnder,
     choose,
+    chooseAll() {
+      library.setBatchSelectedIds(photos().map(({ id }) => id));
+      tickedFromId = library.selectedPhotoId;
+    },
+    /**
+     * The ticked photos, unless the hand has gone on to another one: ticks stay for an export, and may be far out
+     * of sight by then. What a filter hides is not among them.
+     */
+    tickedAtHand(): string[] {
+      const selectedId = library.selectedPhotoId;
+      const ticked = new Set(library.batchSelectedIds);
+      if (selectedId !== tickedFromId && !ticked.has(selectedId ?? '')) return [];
+      return photos().flatMap(({ id, missing }) => (ticked.has(id) && !missing ? [id] : []));
+    },
     rangeFrom(photoId: string | null) {
       anchorId = photoId;
     },

@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core';
 import { computed, watch } from 'vue';
 import { clamp } from '#shared/clamp';
-import type { LibraryPhoto, PhotoFlag } from '#shared/library-types';
+import type { LibraryPhoto, PhotoColorLabel, PhotoFlag } from '#shared/library-types';
 import { isEditableTarget, usesArrows } from '../../lib/editable-target';
 import { useLibraryStore } from '../../stores/library';
 import type { usePhotoChoice } from './photo-choice';
@@ -17,8 +17,10 @@ export function usePhotoKeys(
   view: {
     /** None in a single row, where up and down lead nowhere. */
     columns?: () => number;
-    /** What the keys mark; the selected one of the photos shown when absent. */
+    /** What the keys are for; the selected one of the photos shown when absent. */
     photo?: () => LibraryPhoto | null;
+    /** Marks go to all ticked photos. */
+    marksTicked?: boolean;
     shown?: (index: number) => void;
     retouch?: (photo: LibraryPhoto) => void;
   } = {},
@@ -50,17 +52,17 @@ export function usePhotoKeys(
     const photo = view.photo ? view.photo() : photos()[selectedIndex.value];
     const step = stepOf(key);
     if ((event.ctrlKey || event.metaKey) && key.toLowerCase() === 'a') {
-      library.setBatchSelectedIds(photos().map(({ id }) => id));
+      choice.chooseAll();
     } else if (event.ctrlKey || event.metaKey || event.altKey) return;
     else if (step !== 0) goTo(event, placeAfter(step), Math.sign(step));
     else if (key === 'Home') goTo(event, 0, 1);
     else if (key === 'End') goTo(event, photos().length - 1, -1);
-    else if (!photo) return;
     // Held a moment too long, a key must not take back what it did.
-    else if (event.repeat) event.preventDefault();
-    else if (key === ' ') choice.choose(photo, event, 'check');
-    else if (key === 'Enter') view.retouch?.(photo);
-    else if (photo.missing || !mark(photo.id, key.toLowerCase())) return;
+    else if (event.repeat) {
+      if (!photo) return;
+    } else if (key === ' ' && photo) choice.choose(photo, event, 'check');
+    else if (key === 'Enter' && photo) view.retouch?.(photo);
+    else if (!mark(toMark(photo), key.toLowerCase())) return;
     event.preventDefault();
   }
 
@@ -74,12 +76,25 @@ export function usePhotoKeys(
     onKeydown(event);
   });
 
-  function mark(photoId: string, key: string): boolean {
-    if (/^[0-5]$/.test(key)) library.setRating(photoId, Number(key));
-    else if (/^[6-9-]$/.test(key)) library.setColorLabel(photoId, COLOR_LABELS['6789-'.indexOf(key)].id);
-    else if (FLAG_KEYS[key]) library.setMarks([photoId], { flag: FLAG_KEYS[key] });
+  function toMark(photo: LibraryPhoto | null | undefined): string[] {
+    const ticked = view.marksTicked ? choice.tickedAtHand() : [];
+    if (ticked.length > 0) return ticked;
+    return photo && !photo.missing ? [photo.id] : [];
+  }
+
+  function mark(ids: readonly string[], key: string): boolean {
+    if (ids.length === 0) return false;
+    if (/^[0-5]$/.test(key)) library.setMarks(ids, { rating: Number(key) });
+    else if (/^[6-9-]$/.test(key)) label(ids, COLOR_LABELS['6789-'.indexOf(key)].id);
+    else if (FLAG_KEYS[key]) library.setMarks(ids, { flag: FLAG_KEYS[key] });
     else return false;
     return true;
+  }
+
+  /** A label that all of them have is taken off. */
+  function label(ids: readonly string[], colorLabel: PhotoColorLabel) {
+    const isOn = ids.every((id) => library.markFor(id).colorLabel === colorLabel);
+    library.setMarks(ids, { colorLabel: isOn ? 'none' : colorLabel });
   }
 
   return { selectedIndex, onKeydown };
