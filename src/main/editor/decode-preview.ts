@@ -88,9 +88,7 @@ async function readSource(
   }
   const choices = { ...RAW_DECODE_DEFAULTS, ...options };
   if (choices.rawSource === 'libraw') return develop(sourcePath, longEdge, choices);
-  const embedded = await decodeEmbedded(sourcePath, longEdge);
-  // What comes in the camera's place has the white balance of its picture, whatever was chosen before.
-  return embedded ?? develop(sourcePath, longEdge, { ...choices, rawWbMode: 'as_shot' });
+  return (await decodeEmbedded(sourcePath, longEdge)) ?? develop(sourcePath, longEdge, choices);
 }
 
 async function develop(

@@ -50,14 +50,14 @@ test('answers copies, and nothing for another size or a changed file', () => {
   expect(getCachedDecodedPreview(key('a.jpg', { fileTag: '2:2' }))).toBeNull();
 });
 
-test('tells developments apart by their choices, and other decodes not', () => {
+test('tells decodes of RAW files apart by their choices: any of them may have to be developed', () => {
   const whiteBalance = { rawWbMode: 'cloudy', wbTint: 0.1 } as const;
   const same = (sourcePath: string, rawSource: 'embedded' | 'libraw') =>
     decodedPreviewCacheKey(key(sourcePath, { rawSource })) ===
     decodedPreviewCacheKey(key(sourcePath, { rawSource, ...whiteBalance }));
   expect([same('a.jpg', 'libraw'), same('a.nef', 'embedded'), same('a.nef', 'libraw')]).toEqual([
     true,
-    true,
+    false,
     false,
   ]);
 });

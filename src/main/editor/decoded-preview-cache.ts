@@ -22,8 +22,8 @@ let entries: Entry[] = [];
 /** The choices count only where they can change the picture: that of a camera may have to be developed after all. */
 export function decodedPreviewCacheKey(input: DecodedPreviewKeyInput): string {
   const { rawSource, lensCorrect, denoiseMode, rawWbMode, wbTemperature, wbTint } = input;
-  const whiteBalance = rawSource === 'libraw' && [rawWbMode, wbTemperature, wbTint];
-  const raw = isRawFile(input.sourcePath) && [rawSource, lensCorrect, denoiseMode, whiteBalance];
+  const choices = [rawSource, lensCorrect, denoiseMode, rawWbMode, wbTemperature, wbTint];
+  const raw = isRawFile(input.sourcePath) && choices;
   return JSON.stringify([input.sourcePath, input.longEdge, input.fileTag, raw]);
 }
 

@@ -105,10 +105,10 @@ describe('opening', () => {
     const choices = { rawWbMode: 'tungsten', denoiseMode: 'auto' } as const;
     await session.prefetchDecodedPreview(raw, 1024, choices);
     const opened = await session.openPreview(raw, 1024, choices);
-    expect(opened.raw).toMatchObject({ decodeSource: 'libraw', wbMode: 'as_shot' });
+    expect(opened.raw).toMatchObject({ decodeSource: 'libraw', wbMode: 'tungsten' });
     const { photo } = activeSession()!.findings;
     await session.openPreview(photos[0], 1024);
-    await session.openPreview(raw, 1024, { ...choices, rawSource: 'libraw', rawWbMode: 'as_shot' });
+    await session.openPreview(raw, 1024, { ...choices, rawSource: 'libraw' });
     expect(activeSession()!.findings.photo).toBe(photo);
     expect(decode).toHaveBeenCalledTimes(2);
   });
