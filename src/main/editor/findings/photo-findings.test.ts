@@ -6,6 +6,7 @@ import type { DecodedPreview } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
 import type { FaceGeom } from '#shared/face-geom';
 import type { MattePlane } from '#shared/matte-types';
+import { modelMissing } from '../../ai/model-files';
 import { runModelTask } from '../../ai/model-process';
 import { clearMatteCache } from '../matte-cache';
 import { configureMatteDiskCache } from '../matte-disk-cache';
@@ -139,6 +140,22 @@ test('what can not be found is missing, and is looked for again by the next one 
   await openFindings('a').ensure(['person'], whole);
   expect(find).toHaveBeenCalledTimes(2);
   log.mockRestore();
+});
+
+test('a missing model is asked again after a while, as it may be back', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const find = vi.fn<Finder<'person'>['find']>(async () => plane(1));
+  find.mockRejectedValueOnce(modelMissing('person.onnx', 'gone'));
+  finders.person = { find };
+  const findings = openFindings('a');
+  for (let time = 0; time < 2; time++) await findings.ensure(['person'], whole);
+  expect([findings.missing(['person']), find.mock.calls.length]).toEqual([[], 1]);
+  vi.advanceTimersByTime(20_000);
+  await findings.ensure(['person'], whole);
+  expect([findings.known.person, findings.failureOf('person')]).toEqual([plane(1), undefined]);
+  log.mockRestore();
+  vi.useRealTimers();
 });
 
 test('a file that is on disk with its findings loads no model', async () => {

@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { BodyPoseGeom } from '#shared/body-pose';
 import type { DecodedPreview } from '#shared/decode-types';
 import type { RawDecodeOptions, Rotation } from '#shared/editor-types';
-import { errorMessage } from '#shared/error-message';
+import { errorCode, errorMessage } from '#shared/error-message';
 import type { FaceGeom } from '#shared/face-geom';
 import type { FindingName, Findings } from '#shared/findings';
 import type { RgbFrame } from '#shared/pixel-frames';
@@ -33,6 +33,9 @@ const searches = new Map<string, Search>();
 const foundIn = new WeakMap<object, number>();
 /** A little more detail is not worth another search. */
 const MORE_DETAIL = 1.2;
+
+/** After so long, a model that was missing may be back. */
+const MODEL_PAUSE_MS = 2000;
 
 /** A missing model would be told with each photo. */
 const reported = new Set<string>();
@@ -64,7 +67,7 @@ export function openFindings(photo: string, told: Findings = {}, owner: object =
   let longEdge = 0;
   /** Under which name each of them is kept. */
   const places = new Map<FindingName, string>();
-  const failures = new Map<string, unknown>();
+  const failures = new Map<string, { error: unknown; at: number }>();
 
   const turnFor = (name: FindingName) => (finders[name]?.mindsTurn ? turn : 0);
 
@@ -104,7 +107,11 @@ export function openFindings(photo: string, told: Findings = {}, owner: object =
     return Boolean(found) && longEdge > MORE_DETAIL * (foundIn.get(found as object) ?? Infinity);
   }
 
-  const canFind = (name: FindingName) => finders[name] && !failures.has(placeOf(name));
+  function canFind(name: FindingName): boolean {
+    const failure = failures.get(placeOf(name));
+    if (!finders[name] || !failure) return Boolean(finders[name]);
+    return errorCode(failure.error) === 'AI_MODEL_MISSING' && Date.now() - failure.at > MODEL_PAUSE_MS;
+  }
 
   async function find(name: FindingName, picture: () => Promise<RgbFrame>): Promise<void> {
     const finder = finders[name];
@@ -143,11 +150,12 @@ export function openFindings(photo: string, told: Findings = {}, owner: object =
     search.owners.add(owner);
     try {
       learn(name, await search.found, place);
+      failures.delete(place);
     } catch (error) {
       // The photo was left: nothing that builds on this is looked for either.
       if (wasLeft(error)) throw error;
       report(`no ${name}: ${errorMessage(error)}`);
-      failures.set(place, error);
+      failures.set(place, { error, at: Date.now() });
     }
   }
 
@@ -162,7 +170,10 @@ export function openFindings(photo: string, told: Findings = {}, owner: object =
     },
     /** As the edit does. */
     turnTo: (rotation: Rotation) => void (turn = rotation),
-    /** Ends in any case: what can't be found is missing, and isn't looked for again by this owner. */
+    /**
+     * Ends in any case: what can't be found is missing, and isn't looked for again by this owner, unless its model may
+     * be back.
+     */
     async ensure(names: readonly FindingName[], whole: Samples | RgbFrame) {
       longEdge = Math.max(longEdge, Math.min(FINDING_LONG_EDGE, Math.max(whole.width, whole.height)));
       let small: Promise<RgbFrame> | undefined;
@@ -175,7 +186,7 @@ export function openFindings(photo: string, told: Findings = {}, owner: object =
     },
     /** Those that are worth asking for: not known yet, though somebody looks for such things. */
     missing: (names: readonly FindingName[]) => names.filter((name) => !knows(name) && canFind(name)),
-    failureOf: (name: FindingName) => failures.get(placeOf(name)),
+    failureOf: (name: FindingName) => failures.get(placeOf(name))?.error,
     /** For all owners, from who looks for it elsewhere. What comes without a value is no longer known. */
     tell(findings: Findings) {
       hear(findings);
