@@ -98,6 +98,10 @@ test('the red of a mask is there for its tools and on demand, and goes with its 
   await page.locator('.mask-tint').waitFor({ state: 'hidden' });
   await page.mouse.up();
   await page.locator('.mask-tint').waitFor({ state: 'visible' });
+  await button(/^画笔/).click();
+  await pull(app, '笔刷大小', 0.7);
+  expect(await page.locator('.mask-tint').isVisible(), 'the photo stays as it is').toBe(true);
+  await page.mouse.up();
   await page.getByRole('tab', { name: '色彩调节' }).click();
   await isRed(false);
   await page.keyboard.press('m');
