@@ -151,14 +151,15 @@ test('edits of earlier versions are found and look as they did', async () => {
   expect(await findPhotoEdit(folder, 'b', `/${'long/'.repeat(80)}a.jpg`)).toBeNull();
 });
 
-test('an edit stored under a path stays with its photo when another one lies there', async () => {
+test('an edit stored under a path stays with its photo in every project when another one lies there', async () => {
   const path = '/card/IMG_0001.JPG';
+  const [may, june] = ['2026:05:01 10:11:12', '2026:06:20 18:00:01'];
+  const keep = (from: string, takenAt: string) => keepFormerEdit(folder, { from, path, takenAt });
   await writePhotoEdit(folder, photoIdForPath(path), editWith(0.1));
-  await keepFormerEdit(folder, 'first', path);
-  expect(await findPhotoEdit(folder, 'second', path)).toBeNull();
-  expect(await exposureOf('first')).toBe(0.1);
-
-  await writePhotoEdit(folder, photoIdForPath(path), editWith(0.2));
-  await keepFormerEdit(folder, 'first', path);
-  expect([await findPhotoEdit(folder, 'second', path), await exposureOf('first')]).toEqual([null, 0.1]);
+  await writePhotoEdit(folder, 'edited', editWith(0.2));
+  for (const id of ['first', 'edited', 'second']) await keep(id, may);
+  expect(await findPhotoEdit(folder, 'new', path)).toBeNull();
+  await keep('new', june);
+  const ids = ['first', 'edited', 'second', 'new'];
+  expect(await Promise.all(ids.map(exposureOf))).toEqual([0.1, 0.2, 0.1, undefined]);
 });

@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import { rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { parseGeometry } from '#shared/editor-types';
@@ -14,6 +14,7 @@ import { readIfThere } from '#shell/read-if-there';
 import { replaceFile } from '#shell/replace-file';
 import { defaultProcessParams } from '#pellux-native';
 import { inTurn } from '../file-turns';
+import type { ReplacedPhoto } from '../library/replaced-photos';
 
 export const photoEditFolder = ({ data }: Pick<ShellFolders, 'data'>) => join(data, 'photo-edits');
 
@@ -68,16 +69,18 @@ export async function findPhotoEdit(folder: string, photoId: string, sourcePath?
 
 /**
  * Another photo lies at the path now: an edit that earlier versions have stored under the path becomes that of the
- * photo for which it was made, unless that one has a newer edit.
+ * photo for which it was made, unless that one has a newer edit. Each project with that photo asks for it in turn.
  */
-export async function keepFormerEdit(folder: string, photoId: string, sourcePath: string) {
-  const former = photoEditFile(folder, photoIdForPath(sourcePath));
-  const own = photoEditFile(folder, photoId);
+export async function keepFormerEdit(folder: string, { from, path, takenAt }: Omit<ReplacedPhoto, 'to'>) {
+  const mark = createHash('sha256').update(`${takenAt} ${path}`).digest('hex').slice(0, 32);
+  const former = photoEditFile(folder, `former-${mark}`);
+  await rename(photoEditFile(folder, photoIdForPath(path)), former).catch((error: NodeJS.ErrnoException) => {
+    if (!['ENOENT', 'ENAMETOOLONG'].includes(error.code!)) throw error;
+  });
+  const own = photoEditFile(folder, from);
   await inTurn(own, async () => {
-    const target = (await readIfThere(own)) ? own.replace(/\.json$/, '.former.json') : own;
-    await rename(former, target).catch((error: NodeJS.ErrnoException) => {
-      if (!['ENOENT', 'ENAMETOOLONG'].includes(error.code!)) throw error;
-    });
+    const edit = await readIfThere(former);
+    if (edit && !(await readIfThere(own))) await replaceFile(own, edit);
   });
 }
 

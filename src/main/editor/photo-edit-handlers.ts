@@ -1,8 +1,8 @@
 import type { RequestHandlers } from '#shared/bridge/channels';
 import { validatePersistedPhotoEdit, validatePhotoId, type Validation } from '#shared/ipc-validators';
-import type { PhotoIdRemap } from '#shared/library-types';
 import { photoIdForPath } from '#shared/photo-id';
 import type { ShellFolders } from '#shell/port';
+import type { ReplacedPhoto } from '../library/replaced-photos';
 import { deleteThumbnails } from '../library/thumbnails';
 import { dropDecodedPreviewsForSourcePath } from './decoded-preview-cache';
 import { dropMattesForSourcePath } from './matte-cache';
@@ -42,11 +42,10 @@ export function photoEditHandlers(editFolder: string, thumbFolder: string) {
 
 /** What is kept under the path belongs to the photo that lay there before. */
 export const partFromReplacedPhoto =
-  (folders: ShellFolders, thumbFolder: string) =>
-  async ({ from, to, path }: PhotoIdRemap) => {
-    await keepFormerEdit(photoEditFolder(folders), from, path);
+  (folders: ShellFolders, thumbFolder: string) => async (photo: ReplacedPhoto) => {
+    await keepFormerEdit(photoEditFolder(folders), photo);
     // A photo that is back may have one of the other photo, made before the list followed.
-    await deleteThumbnails(thumbFolder, to);
+    await deleteThumbnails(thumbFolder, photo.to);
   };
 
 function accepted<Payload>(validation: Validation<Payload>): Payload {

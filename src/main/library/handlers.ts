@@ -2,7 +2,7 @@ import { isAbsolute, join } from 'node:path';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import { fromJson } from '#shared/bridge/codec';
 import { openFolderDialogOptions } from '#shared/folder-picker-copy';
-import type { LibraryPhoto, PhotoIdRemap } from '#shared/library-types';
+import type { LibraryPhoto } from '#shared/library-types';
 import { isPhotoFile, PHOTO_EXTENSIONS } from '#shared/photo-files';
 import { applyListChange, fingerprintOfList } from '#shared/photo-list-change';
 import type { DesktopShell } from '#shell/port';
@@ -16,12 +16,13 @@ import {
 } from './photo-index-cache';
 import type { PhotoThumbRegistry } from './photo-thumb-registry';
 import { runScan } from './library-processes';
+import type { ReplacedPhoto } from './replaced-photos';
 
 export function libraryHandlers(
   { dialogs, folders }: Pick<DesktopShell, 'dialogs' | 'folders'>,
   registry: PhotoThumbRegistry,
   /** Hears of a photo that has taken another one's place, before the page does. */
-  onReplaced: (photo: PhotoIdRemap) => Promise<void>,
+  onReplaced: (photo: ReplacedPhoto) => Promise<void>,
 ) {
   const indexFolder = join(folders.data, 'photo-index');
   const shotsFolder = join(folders.data, 'photo-shots');
@@ -44,7 +45,7 @@ export function libraryHandlers(
     return valid;
   }
 
-  async function findReplaced(projectId: string): Promise<PhotoIdRemap[]> {
+  async function findReplaced(projectId: string): Promise<ReplacedPhoto[]> {
     const photos = lastList?.projectId === projectId ? lastList.photos : [];
     if (photos.every((photo) => compared.has(photo))) return [];
     // By their files: to hand a long list over would hold up the event loop.

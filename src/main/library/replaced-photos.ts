@@ -17,6 +17,11 @@ type Shot = [takenAt: string | null, ...more: (string | null)[]];
 /** By path: the version of the file that was looked at last, and all photos that have lain there, by their ids. */
 type Notes = Record<string, { version: string; shots: Record<string, Shot> }>;
 
+export interface ReplacedPhoto extends PhotoIdRemap {
+  /** When the photo was taken that lay there before. Every project that has it knows it by an id of its own. */
+  takenAt: string;
+}
+
 /** Few, since nobody waits: a memory card or a network drive has other things to read meanwhile. */
 const AT_ONCE = 4;
 
@@ -24,7 +29,7 @@ const AT_ONCE = 4;
  * Cameras give their names again, such as on a formatted card. Answers the photos of the index in whose place now
  * lies another one, with the id for that one: its own if it has lain there before. The notes tell what lay there.
  */
-export async function findReplacedPhotos(notesFile: string, indexFile: string): Promise<PhotoIdRemap[]> {
+export async function findReplacedPhotos(notesFile: string, indexFile: string): Promise<ReplacedPhoto[]> {
   const index = await readIfThere(indexFile);
   const photos = (index && parsePhotoIndex(index)) ?? [];
   const notes = await readNotes(notesFile);
@@ -35,7 +40,7 @@ export async function findReplacedPhotos(notesFile: string, indexFile: string): 
   if (changed.length === 0) return [];
   const shots = await mapAtOnce(changed, AT_ONCE, readShot);
 
-  const replaced: PhotoIdRemap[] = [];
+  const replaced: ReplacedPhoto[] = [];
   for (const [i, photo] of changed.entries()) {
     const { id, path } = photo;
     const now = shots[i];
@@ -48,7 +53,7 @@ export async function findReplacedPhotos(notesFile: string, indexFile: string): 
       const to = known ?? randomUUID();
       note.shots[to] = now;
       // The list has not followed yet: it is asked about again until it has.
-      replaced.push({ from: id, to, path });
+      replaced.push({ from: id, to, path, takenAt: before[0]! });
     } else {
       note.version = versionOf(photo);
       if (!before || now[0] !== null) note.shots[id] = now;
