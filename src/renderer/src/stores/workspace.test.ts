@@ -448,6 +448,26 @@ describe('cloud albums', () => {
     expect(workspace.cloudProjects[0].photoCount).toBe(12);
   });
 
+  test('count on their cards the originals that come while they are not open', async () => {
+    const workspace = useWorkspaceStore();
+    signIn(68, [album(10)]);
+    await workspace.syncCloudProjectsFromAlbums();
+    page.addFiles('/albums/婚礼 (10)/1_a.jpg');
+    workspace.noteOriginals(10, 1);
+    // Meanwhile, its place among the others changes.
+    await workspace.syncCloudProjectsFromAlbums();
+    await settled();
+    expect(workspace.cloudProjects[0]).toMatchObject({ photoCount: 1, coverPhotoIds: [expect.any(String)] });
+
+    await workspace.createProjectFromPath('/shoot');
+    page.addFiles('/albums/婚礼 (10)/2_b.jpg');
+    workspace.noteOriginals(10, 1);
+    expect(workspace.cloudProjects[0]).toMatchObject({ photoCount: 1, pendingCount: 1 });
+    // As the home page does when it shows.
+    await workspace.refreshProjectCovers();
+    expect(workspace.cloudProjects[0].photoCount).toBe(2);
+  });
+
   test('keep their places while they are synced again', async () => {
     const workspace = useWorkspaceStore();
     signIn(68, [album(10), album(11), album(12)]);

@@ -80,10 +80,14 @@ function mergeTransfer(item: CloudTransferItem) {
   applySnapshot({ ...snapshot, transferItems: items.slice(0, MAX_TRANSFERS) });
 }
 
-/** Another album's project, or a local one, finds its photos when it is opened. */
+/** An album that isn't open finds its photos when it is opened. */
 async function addDownloaded({ albumId, paths }: { albumId: number; paths: string[] }) {
-  const project = useWorkspaceStore().activeProject;
-  if (paths.length === 0 || project?.kind !== 'cloud' || project.cloudAlbumId !== albumId) return;
+  const workspace = useWorkspaceStore();
+  const project = workspace.activeProject;
+  if (paths.length === 0) return;
+  if (project?.kind !== 'cloud' || project.cloudAlbumId !== albumId) {
+    return workspace.noteOriginals(albumId, paths.length);
+  }
   try {
     await useLibraryStore().addPathsFromDrop(paths);
   } catch (error) {

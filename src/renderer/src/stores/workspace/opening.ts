@@ -1,3 +1,4 @@
+import { useThrottleFn } from '@vueuse/core';
 import type { LibraryPhoto, ProjectRecord } from '#shared/library-types';
 import { isPhotoFile } from '#shared/photo-files';
 import { pathBasename } from '../../lib/project-naming';
@@ -11,10 +12,14 @@ import {
   isInFolder,
   mergePhotosByPath,
 } from '../library/merge';
+import { cloudProjectId } from './cloud-records';
 import type { lifecycleActions } from './lifecycle';
 import { isIndexed, persistProjectPhotoIndex, storedPhotos } from './photo-index';
 import { describeList, persistProjects, persistProjectsSoon, projectSourceMode } from './records';
 import type { WorkspaceState } from './state';
+
+/** Originals come second by second; each count looks through the album's folder. */
+const COUNT_EVERY_MS = 3000;
 
 /** A project opens with what is known of it; the disk is asked afterwards. */
 export function openingActions(
@@ -91,13 +96,13 @@ export function openingActions(
 
   /** Never touches the library's list: the editor is bound to it. The caller writes the projects. */
   async function refreshProjectIndex(project: ProjectRecord): Promise<void> {
-    const { updatedAt } = project;
+    const { photos: seed } = project;
     const mode = projectSourceMode(project);
     const known = await storedPhotos(project);
     const found =
       mode === 'selection' ? await checkSelection(project, known) : await rescanFolder(project, known);
     // Opened or added to meanwhile: its list is newer than this one.
-    if (activeProjectId.value === project.id || project.updatedAt !== updatedAt) return;
+    if (activeProjectId.value === project.id || project.photos !== seed) return;
     const photos = inListOrder(found, known);
     describeList(project, photos, useLibraryStore().exportedIds);
     project.sourceMode = mode;
@@ -151,16 +156,38 @@ export function openingActions(
     persistProjects(projects.value);
   }
 
+  /** Albums that have taken in originals since their photos were counted. */
+  const grown = new Set<string>();
+  const countOriginals = useThrottleFn(
+    () =>
+      refreshAll(
+        projects.value.filter(({ id }) => grown.delete(id)),
+        'countOriginals',
+      ),
+    COUNT_EVERY_MS,
+    true,
+  );
+
   return {
     enterProject,
     openProject,
     syncOpenProjectLibrary,
     refreshProjectIndex,
     refreshProjects: () => refreshAll([...projects.value], 'refreshProjects'),
-    /** Records of earlier versions, and albums whose first photos have arrived since. */
+    /** Records of earlier versions, and albums whose photos have arrived since. */
     async refreshProjectCovers() {
-      const coverless = projects.value.filter(({ coverPhotoIds }) => !coverPhotoIds?.length);
-      if (coverless.length > 0) await refreshAll(coverless, 'refreshProjectCovers');
+      const outdated = projects.value.filter(
+        ({ id, coverPhotoIds }) => grown.delete(id) || !coverPhotoIds?.length,
+      );
+      if (outdated.length > 0) await refreshAll(outdated, 'refreshProjectCovers');
+    },
+    /** For an album that isn't open. Its card tells of them; who looks at another project needs no count yet. */
+    noteOriginals(albumId: number, arrived: number) {
+      const project = find(cloudProjectId(albumId));
+      if (!project) return;
+      project.pendingCount = Math.max(0, (project.pendingCount ?? 0) - arrived);
+      grown.add(project.id);
+      if (state.view.value === 'home') void countOriginals();
     },
     /**
      * After a start the main process serves no thumbnails until it has seen the photos. To read the whole index
