@@ -66,8 +66,11 @@ void evenLight(const BackgroundEdit& edit, Run& run) {
   }
 }
 
-/** How far a pixel's colour may tell otherwise than the matte: grey hair looks like black hair on a white ground. */
-constexpr float trust = 0.4f;
+/**
+ * How far a pixel's colour may tell otherwise than the matte of the sky, which is coarser than twigs. Behind people it
+ * may not: grey hair looks like black hair on a white ground, and the joints of a wall like strands.
+ */
+constexpr float skyTrust = 0.4f;
 
 /** Whatever is nearer to either end of a matte than this is as the matte says. */
 constexpr float sure = 0.03f;
@@ -77,7 +80,7 @@ constexpr float sure = 0.03f;
  * of a channel's value `under` at pixel `i`.
  */
 template <class Wanted>
-void replace(const Border& border, Run& run, const float* matte, float strength, Wanted wanted) {
+void replace(const Border& border, Run& run, const float* matte, float strength, float trust, Wanted wanted) {
   float doubt = 0, most = 0;
   for (int i = 0; i < run.count; i++) {
     doubt = larger(doubt, smaller(matte[i], 1 - matte[i]));
@@ -126,8 +129,12 @@ void replace(const Border& border, Run& run, const float* matte, float strength,
     for (int i = 0; i < run.count; i++) {
       const float plain = strength * matte[i], under = colour[i];
       const float byMatte = wanted(c, i, under) * plain + under * (1 - plain);
-      // What the old side has put into the pixel goes, and the same share of the new one comes.
-      const float byColour = limited(under + strength * share[i] * (wanted(c, i, old[i]) - old[i]), 0, 1);
+      // What the old side has put into the pixel goes, and the same share of the new one comes. The rest lies between
+      // the pixel's own colour and those beside the edge: a dark thing on a bright ground would else stay as it is.
+      const float left = 1 - share[i], near = kept[c][i];
+      const float rest = limited(under - share[i] * old[i], left * smaller(under, near), left * larger(under, near));
+      const float whole = share[i] * wanted(c, i, old[i]) + rest;
+      const float byColour = under + strength * (whole - under);
       colour[i] = byMatte + (byColour - byMatte) * clarity[i];
     }
   }
@@ -145,7 +152,8 @@ void fill(const BackgroundEdit& edit, Run& run) {
   }
   const std::array<float, 3> wanted = edit.colour;
   const auto blend = [&](auto mixed) {
-    replace(edit.aroundPeople, run, matte, edit.fill, [=](int c, int, float under) { return mixed(wanted[c], under); });
+    replace(edit.aroundPeople, run, matte, edit.fill, 0,
+            [=](int c, int, float under) { return mixed(wanted[c], under); });
   };
   if (edit.blend == Blend::normal) blend([](float over, float) { return over; });
   if (edit.blend == Blend::multiply) blend([](float over, float under) { return under * over; });
@@ -165,7 +173,7 @@ void replaceSky(const BackgroundEdit& edit, Run& run) {
     height[i] = limited(start + float(i) * step, 0, 1);
   }
   const std::array<float, 3> top = edit.top, bottom = edit.bottom;
-  replace(edit.aroundSky, run, sky, edit.newSky,
+  replace(edit.aroundSky, run, sky, edit.newSky, skyTrust,
           [=, &height](int c, int i, float) { return top[c] + (bottom[c] - top[c]) * height[i]; });
 }
 

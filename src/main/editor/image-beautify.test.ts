@@ -78,6 +78,16 @@ test('a new background covers the old one in each way of blending', () => {
   }
 });
 
+test('of a bright room, neither its dark lines nor its light stay at a dark person’s soft edge', () => {
+  const share = (x: number) => Math.min(1, Math.max(0, (63 - x) / 6));
+  const mask = Float32Array.from({ length: WIDTH * HEIGHT }, (_, i) => share(i % WIDTH));
+  const room = frame((x, y) => grey(y === 60 ? 0.1 : 0.9 - 0.8 * share(x)));
+  const before = (colour: string) =>
+    applyBackgroundReplace(room, WIDTH, HEIGHT, mask, WIDTH, HEIGHT, colour, 1, 'normal', 0);
+  expect(at(before('#ffffff'), 60, 60)[0]).toBeGreaterThan(0.5);
+  expect(at(before('#000000'), 60, 20)[0]).toBeLessThan(0.15);
+});
+
 test('a new sky hides the old one where there is sky, and only there', () => {
   expect([0.25, 0.5, 0.8, 0.85, 1].map(skyReplacementCoverage)).toEqual([0.25, 0.5, 1, 1, 1]);
   expect(skyReplacementCoverage(0.7)).toBeGreaterThan(0.8);
