@@ -47,12 +47,16 @@ export function divideGarments(
   { data, width, height }: MattePlane,
   belowHips: BelowHips = belowMiddle({ data, width, height }),
 ): ClothingMatte {
-  const lower = data.map((value, at) => {
-    if (value === 0) return 0;
-    const place = { x: ((at % width) + 0.5) / width, y: (Math.floor(at / width) + 0.5) / height };
-    return value * clamp(belowHips(place) / BORDER + 0.5, 0, 1);
-  });
-  const upper = data.map((value, at) => value - lower[at]);
+  const [upper, lower] = [data.slice(), new Float32Array(data.length)];
+  // On the event loop: a function for each cell would take twice as long.
+  for (let row = 0, at = 0; row < height; row++) {
+    for (let column = 0; column < width; column++, at++) {
+      if (data[at] === 0) continue;
+      const place = { x: (column + 0.5) / width, y: (row + 0.5) / height };
+      lower[at] = data[at] * clamp(belowHips(place) / BORDER + 0.5, 0, 1);
+      upper[at] -= lower[at];
+    }
+  }
   return { clothing: data, upper, lower, width, height, source: 'schp' };
 }
 

@@ -20,7 +20,8 @@ export function withoutFeatures(
   const bare = buildFacialFeatureMask(meshes, width, height);
   for (const face of meshes) keepOff(bare, size, outlinedFeatures(face, size));
   for (const box of boxesWithoutMesh(boxes, meshes)) keepOff(bare, size, featuresOfBox(box, size));
-  return { data: bare.map((kept, cell) => kept * data[cell]), ...size };
+  for (let cell = 0; cell < bare.length; cell++) bare[cell] *= data[cell];
+  return { data: bare, ...size };
 }
 
 /** Fine enough for a collar, a strand of hair or the edge of a lip. */

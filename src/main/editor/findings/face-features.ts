@@ -79,48 +79,73 @@ export const boxesWithoutMesh = (boxes: readonly FaceBox[], faces: readonly Face
 
 /** Lowers each cell of the mask to 0 at the features, rising to what it was within their reach. */
 export function keepOff(mask: Float32Array, { width, height }: Size, features: readonly Feature[]) {
-  for (const feature of features) {
-    const { path, reach, core = 0 } = feature;
-    const [xs, ys] = [path.map(({ x }) => x), path.map(({ y }) => y)];
-    const first = (places: number[]) => Math.max(0, Math.floor(Math.min(...places) - reach));
-    const last = (places: number[], size: number) => Math.min(size, Math.ceil(Math.max(...places) + reach));
-    for (let row = first(ys); row < last(ys, height); row++) {
-      for (let column = first(xs); column < last(xs, width); column++) {
-        const cell = row * width + column;
-        if (mask[cell] === 0) continue;
-        const away = distanceTo(feature, column + 0.5, row + 0.5);
-        if (away < reach) mask[cell] *= smoothstep(core, reach, away);
-      }
+  for (const { path, closed, reach, core = 0 } of features) {
+    const area = around(path, reach, { left: 0, top: 0, right: width, bottom: height });
+    const columns = Math.max(0, area.right - area.left);
+    /** Squared; each piece of the path is felt only by the cells around it. */
+    const away = new Float64Array(columns * Math.max(0, area.bottom - area.top)).fill(reach * reach);
+    path.forEach((from, index) =>
+      measureFrom(from, path[index + 1] ?? (closed ? path[0] : from), reach, away, area),
+    );
+    if (closed) fillWithin(path, away, area);
+    for (let at = 0; at < away.length; at++) {
+      if (away[at] >= reach * reach) continue;
+      const cell = (area.top + Math.floor(at / columns)) * width + area.left + (at % columns);
+      mask[cell] *= smoothstep(core, reach, Math.sqrt(away[at]));
     }
   }
 }
 
-// Both are asked for each cell around a face, on the event loop: they make no objects.
-
-function distanceTo({ path, closed }: Feature, x: number, y: number): number {
-  if (closed && isWithin(path, x, y)) return 0;
-  let least = Infinity;
-  for (let index = 0; index < path.length; index++) {
-    const from = path[index];
-    const to = path[index + 1] ?? (closed ? path[0] : from);
-    const across = to.x - from.x;
-    const down = to.y - from.y;
-    const along = ((x - from.x) * across + (y - from.y) * down) / (across * across + down * down || 1);
-    const share = clamp(along, 0, 1);
-    const aside = x - from.x - share * across;
-    const below = y - from.y - share * down;
-    least = Math.min(least, aside * aside + below * below);
-  }
-  return Math.sqrt(least);
+interface Area {
+  left: number;
+  top: number;
+  right: number;
+  bottom: number;
 }
 
-function isWithin(path: readonly Point[], x: number, y: number): boolean {
-  let inside = false;
-  let from = path[path.length - 1];
-  for (const to of path) {
-    if (from.y <= y !== to.y <= y && x < from.x + ((y - from.y) / (to.y - from.y)) * (to.x - from.x))
-      inside = !inside;
-    from = to;
+function around(path: readonly Point[], reach: number, within: Area): Area {
+  const [xs, ys] = [path.map(({ x }) => x), path.map(({ y }) => y)];
+  return {
+    left: Math.max(within.left, Math.floor(Math.min(...xs) - reach)),
+    top: Math.max(within.top, Math.floor(Math.min(...ys) - reach)),
+    right: Math.min(within.right, Math.ceil(Math.max(...xs) + reach)),
+    bottom: Math.min(within.bottom, Math.ceil(Math.max(...ys) + reach)),
+  };
+}
+
+function measureFrom(from: Point, to: Point, reach: number, away: Float64Array, area: Area) {
+  const across = to.x - from.x;
+  const down = to.y - from.y;
+  const square = across * across + down * down || 1;
+  const near = around([from, to], reach, area);
+  for (let row = near.top; row < near.bottom; row++) {
+    const y = row + 0.5 - from.y;
+    const start = (row - area.top) * (area.right - area.left) - area.left;
+    for (let column = near.left; column < near.right; column++) {
+      const x = column + 0.5 - from.x;
+      const share = clamp((x * across + y * down) / square, 0, 1);
+      const [aside, below] = [x - share * across, y - share * down];
+      away[start + column] = Math.min(away[start + column], aside * aside + below * below);
+    }
   }
-  return inside;
+}
+
+/** Row by row, between the places where the outline crosses it. */
+function fillWithin(path: readonly Point[], away: Float64Array, { left, top, right, bottom }: Area) {
+  for (let row = top; row < bottom; row++) {
+    const y = row + 0.5;
+    const crossings = path.flatMap((to, index) => {
+      const from = path.at(index - 1)!;
+      if (from.y <= y === to.y <= y) return [];
+      return from.x + ((y - from.y) / (to.y - from.y)) * (to.x - from.x);
+    });
+    crossings.sort((a, b) => a - b);
+    const start = (row - top) * (right - left) - left;
+    for (let index = 0; index < crossings.length; index += 2) {
+      const [first, end] = crossings
+        .slice(index, index + 2)
+        .map((x) => clamp(Math.ceil(x - 0.5), left, right));
+      away.fill(0, start + first, start + end);
+    }
+  }
 }

@@ -47,8 +47,9 @@ export const neckLines: Finder<'neckLines'> = {
 };
 
 function onFaces(skin: SkinAlphaGridLike, known: Findings): SkinAlphaGridLike {
-  const others = withoutFaces(skin, known);
-  return { ...skin, data: skin.data.map((value, cell) => value - others.data[cell]) };
+  const { data, ...size } = withoutFaces(skin, known);
+  for (let cell = 0; cell < data.length; cell++) data[cell] = skin.data[cell] - data[cell];
+  return { data, ...size };
 }
 
 function withoutFaces({ data, width, height }: SkinAlphaGridLike, { faces, faceBoxes }: Findings) {
