@@ -5,6 +5,7 @@ export default defineConfig({
   plugins: [vue()],
   test: {
     include: ['src/**/*.test.ts', 'native/**/*.test.ts', 'scripts/**/*.test.ts'],
+    setupFiles: 'tests/support/patient-waits.ts',
     // Some start processes of their own, on a machine that may be busy.
     testTimeout: 60_000,
   },

@@ -173,6 +173,6 @@ test('a process without work ends, and the next task starts another one', async 
       return false;
     }
   };
-  await vi.waitFor(() => expect(isThere()).toBe(false), 10_000);
+  await vi.waitFor(() => expect(isThere()).toBe(false));
   expect((await run('wait', [3])).value).toBe(3);
 });

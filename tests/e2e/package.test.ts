@@ -58,7 +58,7 @@ test('the folder that packages are made of starts, and as an AppImage gives way 
   await app.page.getByRole('button', { name: '立即更新' }).click();
   await app.page.getByRole('button', { name: '重启安装' }).click();
   expect(await app.exited).toBe(0);
-  await vi.waitFor(() => expect(existsSync(started)).toBe(true), 10_000);
+  await vi.waitFor(() => expect(existsSync(started)).toBe(true));
   expect(readFileSync(started, 'utf8').trim()).toBe(appImage);
 
   feed.close();

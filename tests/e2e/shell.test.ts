@@ -262,7 +262,7 @@ describe('what the page stored', () => {
     await expect.poll(file).toContain(Buffer.from('二').toString('base64'));
     const browser = await browserProcess(app);
     await app.kill();
-    await vi.waitFor(() => expect(() => process.kill(browser, 0)).toThrow('ESRCH'), 10_000);
+    await vi.waitFor(() => expect(() => process.kill(browser, 0)).toThrow('ESRCH'));
 
     app = await launchApp({ entry, dataDir });
     await expect.poll(() => stored(app)).toEqual(['二', '二', 'ready 2']);

@@ -53,7 +53,7 @@ async function startBoth() {
     trace,
     decode: vi.mocked(decodePreviewSourceIsolated),
     settled: () =>
-      vi.waitFor(() => expect([editor.status, editor.photoSwitchPhase]).toEqual(['ready', null]), 20_000),
+      vi.waitFor(() => expect([editor.status, editor.photoSwitchPhase]).toEqual(['ready', null])),
     shownRed: () => editor.previewImageData!.data[0],
   };
 }

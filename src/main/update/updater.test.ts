@@ -97,7 +97,7 @@ test('an installed application downloads the update, proves it and hands it to t
 
   expect(await app['app:openUpdateDownload']()).toEqual({ ok: true });
   await app['app:checkForUpdates']();
-  await vi.waitFor(() => expect(app.statuses.at(-1)).toEqual({ state: 'downloaded', ...offer }), 10_000);
+  await vi.waitFor(() => expect(app.statuses.at(-1)).toEqual({ state: 'downloaded', ...offer }));
   const steps = app.statuses.flatMap((status) => (status.state === 'downloading' ? [status.percent] : []));
   expect(steps.length).toBeGreaterThan(3);
   expect(steps).toEqual([...new Set(steps)].sort((a, b) => a - b));
@@ -113,7 +113,7 @@ test('the next run goes on with a download that was not installed, unless it is 
   const first = start();
   await first['app:checkForUpdates']();
   await first['app:openUpdateDownload']();
-  await vi.waitFor(() => expect(first.statuses.at(-1)).toMatchObject({ state: 'downloaded' }), 10_000);
+  await vi.waitFor(() => expect(first.statuses.at(-1)).toMatchObject({ state: 'downloaded' }));
 
   const second = start();
   await second['app:checkForUpdates']();
@@ -135,7 +135,7 @@ test('a check that ends during the download leaves it alone', async () => {
   await app['app:openUpdateDownload']();
   await check;
   service.switches.delayMs = undefined;
-  await vi.waitFor(() => expect(app.statuses.at(-1)).toMatchObject({ state: 'downloaded' }), 10_000);
+  await vi.waitFor(() => expect(app.statuses.at(-1)).toMatchObject({ state: 'downloaded' }));
   const states = app.statuses.map(({ state }) => state);
   expect(states.slice(states.indexOf('downloading'))).not.toContain('available');
 });
@@ -164,7 +164,7 @@ test('a broken or a wrong file is never kept, and can be asked for again', async
   service.switches.release = release;
   await app['app:checkForUpdates']();
   await app['app:openUpdateDownload']();
-  await vi.waitFor(() => expect(app.statuses.at(-1)).toMatchObject({ state: 'downloaded' }), 10_000);
+  await vi.waitFor(() => expect(app.statuses.at(-1)).toMatchObject({ state: 'downloaded' }));
 });
 
 test.each<[string, NodeJS.Platform, string, string | undefined]>([
