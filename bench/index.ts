@@ -1,3 +1,5 @@
+import { newFrame } from '#pellux-native';
+import { MIB } from '#shared/byte-units';
 import { album } from './album';
 import { albumLooks } from './album-looks';
 import { autoColor } from './auto-color';
@@ -64,4 +66,19 @@ export async function run(words: string[]) {
     subjects.push({ title, rows: await measure() });
   }
   printTable(subjects);
+  const msPerMib = timeOfFreshMemory();
+  if (msPerMib > 0.3) {
+    console.log(
+      `\nNew memory takes ${msPerMib.toFixed(1)} ms per MiB here, since this machine gives back at once what it doesn't use. ` +
+        'Whatever works with new pictures is slower than on a usual computer, where it is under 0.1 ms.',
+    );
+  }
+}
+
+function timeOfFreshMemory(): number {
+  const mib = 256;
+  const frame = newFrame((mib * MIB) / Float32Array.BYTES_PER_ELEMENT);
+  const start = performance.now();
+  frame.fill(0);
+  return (performance.now() - start) / mib;
 }
