@@ -122,6 +122,22 @@ test('a photo that is sent back again takes the place of its own earlier one, an
   expect(await owner.ask('batchUpdatePhotoMeta', { args: marks })).toMatchObject({ data: { updated: 1 } });
 });
 
+test('photos of two users that were never in the album take no places of each other', async () => {
+  const { albumId, invitationCode } = await newAlbum();
+  await helper.ask('joinAlbumByInviteCode', { args: { inviteCode: invitationCode } });
+  for (const who of [owner, helper, owner]) await finish(who, albumId, 'IMG_1.JPG', 'new');
+  const finishedFor = async (who: typeof owner) =>
+    (await who.ask('listFinished', { args: { albumId } })).data!.toSorted();
+  const other = expect.stringMatching(/^\d+_IMG_1\.JPG$/) as string;
+  expect([await finishedFor(owner), await finishedFor(helper)]).toEqual([
+    [other, 'IMG_1.JPG'],
+    [other, 'IMG_1.JPG'],
+  ]);
+  const [ofHelper] = await finishedFor(owner);
+  const marks = { albumId, fileNames: [ofHelper], hidden: true };
+  expect(await owner.ask('batchUpdatePhotoMeta', { args: marks })).toMatchObject({ data: { updated: 1 } });
+});
+
 test('pictures are for those to whom an album of theirs is open', async () => {
   const { albumId, invitationCode } = await newAlbum();
   const picture = 'resources/icon.png';

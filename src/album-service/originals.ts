@@ -20,31 +20,37 @@ interface RecordRow {
   original_key: string | null;
   original_size: number;
   finished_key: string | null;
+  finished_by: number | null;
   rejected: number;
   hidden: number;
   created_at: number;
 }
 
-/** Under which all machines speak of the photo. One whose original never was in the album has no number. */
-const wholeName = ({ id, file_name, original_key }: Pick<RecordRow, 'id' | 'file_name' | 'original_key'>) =>
-  original_key ? localOriginalName(id, file_name) : file_name;
+/**
+ * Under which all machines speak of the photo. One whose original never was in the album goes without its number to
+ * the user who has it: others may have photos of that name, too.
+ */
+const wholeName = ({ id, file_name, original_key, finished_by }: RecordRow, userId: number) =>
+  original_key || finished_by !== userId ? localOriginalName(id, file_name) : file_name;
 
-/** Finds an album's photos by their whole names. */
+/** Finds an album's photos by the names that `wholeName` gives them. */
 function recordFinder(database: ServiceDatabase) {
-  const withOriginal = database.prepare<[number, number], RecordRow>(
-    'SELECT * FROM records WHERE album_id = ? AND id = ? AND original_key IS NOT NULL',
+  const numbered = database.prepare<[number, number], RecordRow>(
+    'SELECT * FROM records WHERE album_id = ? AND id = ?',
   );
-  const withoutOriginal = database.prepare<[number], RecordRow>(
-    'SELECT * FROM records WHERE album_id = ? AND original_key IS NULL',
+  const withoutOriginal = database.prepare<[number, number], RecordRow>(
+    'SELECT * FROM records WHERE album_id = ? AND finished_by = ? AND original_key IS NULL',
   );
-  return (albumId: number) => {
-    let others: Map<string, RecordRow> | undefined;
+  return (albumId: number, userId: number) => {
+    let own: Map<string, RecordRow> | undefined;
     return (name: string): RecordRow | undefined => {
       const key = photoNameKey(name);
-      const record = withOriginal.get(albumId, recordIdOf(name) ?? 0);
-      if (record && photoNameKey(wholeName(record)) === key) return record;
-      others ??= new Map(withoutOriginal.all(albumId).map((each) => [photoNameKey(each.file_name), each]));
-      return others.get(key);
+      const record = numbered.get(albumId, recordIdOf(name) ?? 0);
+      if (record && photoNameKey(wholeName(record, userId)) === key) return record;
+      own ??= new Map(
+        withoutOriginal.all(albumId, userId).map((each) => [photoNameKey(each.file_name), each]),
+      );
+      return own.get(key);
     };
   };
 }
@@ -107,7 +113,7 @@ export function originalWork(service: Service) {
       let replaced: string | null | undefined;
       try {
         // Another machine may have sent the same photo meanwhile.
-        const record = findRecords(albumId)(originalFileName);
+        const record = findRecords(albumId, userId)(originalFileName);
         replaced = record?.finished_key;
         const id =
           record?.id ??
@@ -134,7 +140,7 @@ export function originalWork(service: Service) {
           'SELECT * FROM records WHERE album_id = ? AND finished_key IS NOT NULL ORDER BY finished_at',
         )
         .all(albumId)
-        .map(wholeName);
+        .map((record) => wholeName(record, userId));
     },
 
     presenceHeartbeat({ albumId }, { userId, deviceId }) {
@@ -166,7 +172,7 @@ export function originalWork(service: Service) {
         .all({ albumId, deviceId, changedAfter, pageSize, start: (page - 1) * pageSize });
       return {
         list: rows.map((row): PhotoMetaItem => ({
-          fileName: wholeName(row),
+          fileName: wholeName(row, userId),
           ...(row.finished_key ? { status: 'uploaded' } : row.waits && { status: 'cloudPending' }),
           rejected: row.rejected === 1,
           hidden: row.hidden === 1,
@@ -189,7 +195,7 @@ export function originalWork(service: Service) {
         'UPDATE records SET rejected = coalesce(?, rejected), hidden = coalesce(?, hidden) WHERE id = ?',
       );
       const mark = (value?: boolean) => (value === undefined ? null : Number(value));
-      const records = fileNames.map(findRecords(albumId)).filter((record) => record !== undefined);
+      const records = fileNames.map(findRecords(albumId, userId)).filter((record) => record !== undefined);
       database.transaction(() => records.forEach(({ id }) => update.run(mark(rejected), mark(hidden), id)))();
       return { updated: records.length };
     },
@@ -215,7 +221,7 @@ export function originalWork(service: Service) {
       const move = database.prepare(
         'UPDATE records SET category_id = ? WHERE id = ? AND category_id IS NOT ?',
       );
-      const records = fileNames.map(findRecords(albumId)).filter((record) => record !== undefined);
+      const records = fileNames.map(findRecords(albumId, userId)).filter((record) => record !== undefined);
       const moved = database.transaction(() =>
         records.reduce((count, { id }) => count + move.run(categoryId, id, categoryId).changes, 0),
       )();

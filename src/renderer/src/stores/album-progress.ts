@@ -12,9 +12,27 @@ import {
   deriveCloudPhotoState,
   normalizeWorkflowStatus,
 } from '../utils/cloud-photo-state';
+import { nameInAlbum, takeNamesInAlbum, type AlbumHere } from '../utils/names-in-album';
 
-/** The name by which the album service knows a photo. */
-export const cloudFileName = ({ path }: LibraryPhoto) => fileNameOf(path);
+/** That to which the open project's photos go. */
+function albumOfProject(): AlbumHere | null {
+  const { activeProject: project } = useWorkspaceStore();
+  if (project?.kind === 'cloud') return { albumId: project.cloudAlbumId!, folder: project.path };
+  const { binding } = useCloudLinkStore();
+  return binding && { albumId: binding.albumId, folder: binding.downloadDir };
+}
+
+/** The name by which the album service knows a photo of the open project. */
+export function cloudFileName(photo: LibraryPhoto): string {
+  const album = albumOfProject();
+  return album ? nameInAlbum(album, photo) : fileNameOf(photo.path);
+}
+
+/** For a photo that is sent now: no other one may go under its name. */
+export function keepCloudFileName(photo: LibraryPhoto) {
+  const album = albumOfProject();
+  if (album) takeNamesInAlbum(album, [photo]);
+}
 
 /** By photo id, where each photo of the open project stands. */
 export function useCloudPhotoStates(): ComputedRef<ReadonlyMap<string, CloudPhotoState>> {

@@ -206,6 +206,18 @@ test('one key sends the photo back as it was then, and opens the next one that n
   expect(task).toMatchObject({ phase: 'exhausted', completedInBatch: 5, positionLabel: '0 / 0' });
 });
 
+test('a photo that another camera named alike waits for its own turn, and takes a place of its own', async () => {
+  const { task, library, uploads, pass } = await startTask();
+  library.photos = [photo('a'), photo('b', { path: '/other/a.jpg', name: 'a.jpg', size: 2 })];
+  await pass(2000);
+  void task.exportUploadAndNext();
+  await pass(10_000);
+  expect([task.queueIds, library.selectedPhotoId]).toEqual([['b'], 'b']);
+  void task.exportUploadAndNext();
+  await pass(10_000);
+  expect(uploads.map((upload) => upload.split(' as ')[1])).toEqual(['a.jpg', 'a-2.jpg']);
+});
+
 test('the queue takes in what arrives, loses what others have sent back, and ends with its project', async () => {
   const { task, library, link, workspace, service, uploads, snapshot, show, pass } = await startTask();
   const queue = () => task.queueIds.join('');

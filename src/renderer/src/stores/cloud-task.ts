@@ -4,7 +4,7 @@ import type { LibraryPhoto } from '#shared/library-types';
 import { failureText } from '../lib/failure-text';
 import { loadStoredFlag, storeFlag } from '../lib/stored-value';
 import { showToast } from '../lib/toast';
-import { cloudFileName } from './album-progress';
+import { cloudFileName, keepCloudFileName } from './album-progress';
 import { useCloudLinkStore } from './cloud-link';
 import { useEditorStore } from './editor';
 import { useLibraryStore } from './library';
@@ -142,7 +142,7 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
   function waitingIds(): string[] {
     const exported = new Set(library.exportedIds);
     const ids = library.sortedPhotos
-      .filter((photo) => !photo.missing && !cloudLink.isPhotoUploaded(photo.path))
+      .filter((photo) => !photo.missing && !cloudLink.isPhotoUploaded(cloudFileName(photo)))
       .map(({ id }) => id);
     return [...ids.filter((id) => !exported.has(id)), ...ids.filter((id) => exported.has(id))];
   }
@@ -271,6 +271,7 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
       lastError.value = photo ? '未绑定相册或修后图目录不可用' : '请先打开一张照片';
       return;
     }
+    keepCloudFileName(photo);
     const mine = Symbol();
     step.value = mine;
     lastError.value = null;

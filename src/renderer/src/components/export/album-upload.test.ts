@@ -9,7 +9,6 @@ import { useCloudLinkStore } from '../../stores/cloud-link';
 import { useWorkspaceStore } from '../../stores/workspace';
 import { toasts } from '../../lib/toast';
 import { useAlbumUpload } from './album-upload';
-import { nameInAlbum } from './names-in-album';
 
 vi.stubGlobal('localStorage', { getItem: () => null, setItem() {}, removeItem() {} });
 
@@ -74,19 +73,4 @@ test('the album gets the copies without a watermark, and never those of another 
   workspace.activeProjectId = 'p';
   expect(album.value).toBeNull();
   expect(plan().destDir).toBeUndefined();
-});
-
-test('photos that two cameras named alike take different places in the album, and keep them', () => {
-  const photo = (path: string, size: number) => ({ path, size, mtimeMs: 1 });
-  const [first, second] = [photo('/b/IMG_1.jpg', 1), photo('/a/IMG_1.JPG', 2)];
-  expect(nameInAlbum(8, [first])).toEqual(['IMG_1.jpg']);
-  // One comes to the project that is sorted before it, and one that is really called so.
-  expect(nameInAlbum(8, [second, photo('/a/IMG_1-2.jpg', 3), first])).toEqual([
-    'IMG_1-2.JPG',
-    'IMG_1-2-2.jpg',
-    'IMG_1.jpg',
-  ]);
-  const moved = { ...second, path: '/archive/IMG_1.JPG' };
-  expect(nameInAlbum(8, [moved, { ...first, size: 9 }])).toEqual(['IMG_1-2.JPG', 'IMG_1.jpg']);
-  expect(nameInAlbum(9, [second])).toEqual(['IMG_1.JPG']);
 });

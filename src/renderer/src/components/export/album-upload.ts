@@ -1,11 +1,10 @@
 import { computed } from 'vue';
 import type { CloudLinkBinding } from '#shared/cloud-link-types';
-import { fileNameOf } from '#shared/photo-files';
 import { useCloudLinkStore } from '../../stores/cloud-link';
 import { useLibraryStore } from '../../stores/library';
 import { useWorkspaceStore } from '../../stores/workspace';
 import { showToast } from '../../ui';
-import { nameInAlbum } from './names-in-album';
+import { takeNamesInAlbum } from '../../utils/names-in-album';
 
 export interface ExportedPhoto {
   sourcePath: string;
@@ -30,15 +29,14 @@ export function useAlbumUpload() {
 
   /** Asked before the export: where its files go, and how they go up afterwards. */
   function plan() {
-    const albumId = isOn.value ? album.value!.albumId : null;
+    const target = isOn.value ? album.value! : null;
     const { photos: known } = library;
-    // An album's own photos have their numbers in their names.
-    const hasOwnNames = workspace.activeProject?.kind === 'cloud';
     return {
-      destDir: (albumId !== null && cloudLink.snapshot?.retouchedDir) || undefined,
+      destDir: (target && cloudLink.snapshot?.retouchedDir) || undefined,
 
       async upload(photos: readonly ExportedPhoto[]) {
-        if (albumId === null || photos.length === 0) return;
+        if (!target || photos.length === 0) return;
+        const { albumId, downloadDir: folder } = target;
         const obstacle = cloudLink.whatKeepsFrom(albumId);
         if (obstacle) {
           showToast(`${obstacle}，本次导出没有回传`, { tone: 'error', duration: 8000 });
@@ -46,9 +44,7 @@ export function useAlbumUpload() {
         }
         const byPath = new Map(known.map((photo) => [photo.path, photo]));
         const sources = photos.map(({ sourcePath: path }) => byPath.get(path) ?? { path });
-        const names = hasOwnNames
-          ? sources.map(({ path }) => fileNameOf(path))
-          : nameInAlbum(albumId, sources);
+        const names = takeNamesInAlbum({ albumId, folder }, sources);
         const jobs = photos.map(({ destPath, cleanPath }, index) => ({
           localPath: cleanPath ?? destPath,
           originalFileName: names[index],
