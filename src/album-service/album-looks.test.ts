@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { readFile, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import { signInTo, startTestService } from '../../tests/support/album-service';
@@ -52,6 +53,23 @@ test('a replaced picture goes, unless it is used elsewhere or belongs to somebod
   await write({ shareCoverImage: '' });
   expect([existsSync(fileOf(first)), existsSync(fileOf(second))]).toEqual([false, true]);
   expect(await detail()).toMatchObject({ isOpenScreen: true, openScreenImage: second, prefaceImage: '' });
+});
+
+test('what only has the name of a picture, or is cut off, is refused and not kept', async () => {
+  const photo = await readFile('resources/album/official/preface.jpg');
+  const file = join(service.folder, 'cover.jpg');
+  const kept = () => readdir(join(service.folder, 'files/users', String(owner.userId)));
+  const before = await kept();
+  for (const content of ['<html>', photo.subarray(0, photo.length / 2)]) {
+    await writeFile(file, content);
+    const position = 'center' as const;
+    const answers = [
+      await owner.upload('uploadOssFile', { file }),
+      await owner.upload('uploadWatermarkImage', { file, args: { albumId, position } }),
+    ];
+    expect(answers).toMatchObject([{ ok: false }, { ok: false }]);
+  }
+  expect(await kept()).toEqual(before);
 });
 
 test('view settings begin with their defaults, and hold whole numbers', async () => {

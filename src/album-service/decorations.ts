@@ -7,8 +7,7 @@ import type {
 import { parseDecorationGeometryV2 } from '#shared/decoration-geometry-v2';
 import { rootPlacementOf } from '#shared/decoration-placement';
 import type { ServiceDatabase } from './database';
-import { loadSharp } from './load-sharp';
-import { MAX_IMAGE_BYTES } from './media';
+import { receivePicture } from './pictures';
 import { Refusal } from './refusal';
 import type { RequestWork } from './requests';
 import type { Service } from './service';
@@ -124,16 +123,7 @@ export function decorationWork({ database, files, albums }: Service) {
     listDecorationLibrary: (_, { userId }) => library.all(userId).map(stickerOf),
 
     async uploadStickerToLibrary({ name }, { userId, file }) {
-      const { key } = await files.receive(`users/${userId}`, file, MAX_IMAGE_BYTES);
-      const sharp = await loadSharp();
-      const picture = await sharp(files.pathOf(key)!)
-        .metadata()
-        .catch(() => null);
-      if (picture?.format !== 'png') {
-        await files.remove(key);
-        throw new Refusal('请选择 PNG 图片');
-      }
-      const { width, height } = picture.autoOrient;
+      const { key, width, height } = await receivePicture(files, `users/${userId}`, file, 'sticker');
       const row = database
         .prepare<unknown[], StickerRow>(
           'INSERT INTO stickers (user_id, name, image_key, width, height) VALUES (?, ?, ?, ?, ?) RETURNING *',

@@ -1,11 +1,11 @@
 import { MIB } from '#shared/byte-units';
 import { loadSharp } from './load-sharp';
+import { receivePicture } from './pictures';
 import { Refusal } from './refusal';
 import type { RequestWork } from './requests';
 import type { Service } from './service';
 
 const MAX_EDGE = 2048;
-export const MAX_IMAGE_BYTES = 10 * MIB;
 const MAX_VIDEO_BYTES = 150 * MIB;
 
 /** Pictures and videos that an album shows beside its photos. */
@@ -26,7 +26,7 @@ export function mediaWork({ files, albums }: Service) {
     },
 
     uploadOssFile: async (_, { userId, file }) => ({
-      url: (await files.receive(`users/${userId}`, file, MAX_IMAGE_BYTES)).key,
+      url: (await receivePicture(files, `users/${userId}`, file)).key,
     }),
     async uploadPrefaceVideo({ albumId }, { userId, file }) {
       albums.own(albumId, userId);

@@ -1,5 +1,5 @@
 import type { AlbumWatermarkImage } from '#shared/cloud-album-types';
-import { MAX_IMAGE_BYTES } from './media';
+import { receivePicture } from './pictures';
 import { Refusal } from './refusal';
 import type { RequestWork } from './requests';
 import type { Service } from './service';
@@ -54,7 +54,7 @@ export function watermarkWork({ database, files, albums }: Service) {
   return {
     async uploadWatermarkImage({ albumId, position }, { userId, file }) {
       const album = albums.own(albumId, userId);
-      const { key } = await files.receive(`users/${userId}`, file, MAX_IMAGE_BYTES);
+      const { key } = await receivePicture(files, `users/${userId}`, file);
       const logo = {
         name: file.name.replace(/\.[^.]+$/, ''),
         image_key: key,
