@@ -121,14 +121,21 @@ test('view settings that could not be read are kept when one of them changes', a
   expect(workbench.isDirty).toBe(false);
 });
 
-test('who leaves hears of what was refused, and the next album doesn’t', async () => {
+test('who leaves hears of what was refused, and finds it again in that album alone', async () => {
   const workbench = await opened();
+  const left = workbench.albumId!;
   answers.push(() => ({ ok: false, message: '没有权限' }));
   workbench.patchDraft({ description: 'a' });
   workbench.leave();
   await workbench.load(++lastId);
   expect(toasts.map(({ text }) => text)).toEqual(['「婚礼」的修改未保存：没有权限']);
   expect([workbench.saveStatus, workbench.draft.description]).toEqual(['clean', '']);
+  await workbench.load(left);
+  expect([workbench.saveStatus, workbench.draft.description]).toEqual(['dirty', 'a']);
+  await vi.advanceTimersByTimeAsync(800);
+  expect([workbench.saveStatus, sent.at(-1)?.description]).toEqual(['saved', 'a']);
+  await workbench.load(left);
+  expect(workbench.saveStatus).toBe('clean');
 });
 
 test('an upload that ends after its panel was left is shown, on its own album alone', async () => {

@@ -11,7 +11,7 @@ import { failureText } from '../lib/failure-text';
 import { showToast } from '../lib/toast';
 import { albumMediaDetailToSlots, emptyAlbumMediaSlots } from '../utils/album-media';
 import { clockTimeOf, ymdOf } from '../utils/calendar';
-import type { LoadStatus } from './auth';
+import { useAuthStore, type LoadStatus } from './auth';
 import { useCloudLinkStore } from './cloud-link';
 import { useWorkspaceStore } from './workspace';
 
@@ -111,6 +111,7 @@ function problemOf(draft: AlbumDetailDraft): string | null {
 
 /** The album that the settings page shows. What the user changes is saved by itself. */
 export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
+  const auth = useAuthStore();
   const cloudLink = useCloudLinkStore();
 
   const albumId = ref<number | null>(null);
@@ -137,6 +138,9 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
   let timer: ReturnType<typeof setTimeout> | undefined;
   /** Saves go out one by one. */
   let lastSave: Promise<void> = Promise.resolve();
+  /** By user and album: what was left there without being saved, such as at a place without a network. */
+  const leftOver = new Map<string, Save>();
+  const placeOf = (id: number) => `${auth.user?.id}/${id}`;
 
   const invitationCode = computed(() => detail.value?.invitationCode ?? '');
   const isDirty = computed(
@@ -196,6 +200,7 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
     if (albumId.value === null || !detail.value) return null;
     return {
       epoch,
+      place: placeOf(albumId.value),
       albumId: albumId.value,
       detail: detail.value,
       draft: draft.value,
@@ -317,7 +322,7 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
       saveMessage.value = null;
       const problem = await send(save);
       if (save.epoch !== epoch) {
-        if (problem) tellLost(save, problem);
+        if (problem) keep(save, problem);
         return;
       }
       if (problem) return fail(problem);
@@ -327,8 +332,21 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
     return lastSave;
   }
 
-  const tellLost = ({ detail: { albumName } }: Save, problem: string) =>
+  /** It stands on the page again when the album is opened next. */
+  function keep(save: Save, problem: string) {
+    leftOver.set(save.place, save);
+    const { albumName } = save.detail;
     showToast(`「${albumName}」的修改未保存：${problem}`, { tone: 'error', duration: 8000 });
+  }
+
+  function takeLeftOver(id: number) {
+    const save = leftOver.get(placeOf(id));
+    if (!save) return;
+    leftOver.delete(save.place);
+    draft.value = merged(draft.value, save.draft, save.baseline);
+    browseDraft.value = merged(browseDraft.value, save.browseDraft, save.browseBaseline);
+    followChange();
+  }
 
   /** Sends what isn't saved, and lets go of the album at once. */
   function leave() {
@@ -336,7 +354,7 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
     if (save && (save.isDetailDirty || save.isBrowseDirty)) {
       lastSave = lastSave.then(async () => {
         const problem = await send(save);
-        if (problem) tellLost(save, problem);
+        if (problem) keep(save, problem);
       });
     }
     reset();
@@ -382,6 +400,7 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
       browseDraft.value = browseBaseline.value = settings.settings
         ? settingsToBrowseDraft(settings.settings)
         : EMPTY_BROWSE;
+      takeLeftOver(id);
       if (retouchMode.value === 'ai') void loadPresets();
     } catch (error) {
       if (own === epoch) loadError.value = failureText(error, failed);
