@@ -182,6 +182,24 @@ test('another photo in the place of a known one stays chosen, without its stars'
   await vi.waitFor(() => expect(page.indexes.get(workspace.activeProjectId!)![0].id).toBe('other'));
 });
 
+test('files that were renamed keep their stars, also when each takes the name of the next', async () => {
+  const shoot = (files: Record<string, number>) => {
+    page.disk.clear();
+    for (const [name, takenAt] of Object.entries(files)) page.disk.set(`/shoot/${name}.jpg`, takenAt);
+  };
+  shoot({ a: 1, b: 2, c: 3, d: 4 });
+  await useWorkspaceStore().createProjectFromPath('/shoot');
+  library.photos.forEach(({ id, mtimeMs }) => library.setRating(id, mtimeMs));
+  const stars = () =>
+    Object.fromEntries(library.photos.map(({ id, name }) => [name, library.markFor(id).rating]));
+  shoot({ a: 2, b: 3, party: 4 });
+  await library.refreshFolderInBackground('/shoot');
+  expect(stars()).toEqual({ 'a.jpg': 2, 'b.jpg': 3, 'party.jpg': 4 });
+  shoot({ a: 2, b: 3, party: 4, copy: 4 });
+  await library.refreshFolderInBackground('/shoot');
+  expect(stars()).toEqual({ 'a.jpg': 2, 'b.jpg': 3, 'party.jpg': 4, 'copy.jpg': 0 });
+});
+
 describe('a photo whose thumbnail failed', () => {
   beforeEach(async () => {
     page.addFiles('/shoot/a.jpg', '/shoot/b.jpg');

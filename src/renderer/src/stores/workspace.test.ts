@@ -80,6 +80,26 @@ describe('an import', () => {
     expect(useLibraryStore().photos.map((photo) => photo.id)).toEqual(ids);
   });
 
+  test('of a folder that was renamed goes on with its photos; a copied one has photos of its own', async () => {
+    const workspace = useWorkspaceStore();
+    const idsOf = async (folder: string) => {
+      await workspace.createProjectFromPath(folder);
+      return useLibraryStore().photos.map(({ id }) => id);
+    };
+    page.disk.set('/shoot/b.RW2', 2);
+    page.disk.set('/shoot/c.jpg', 3);
+    const ids = await idsOf('/shoot');
+    const files = [...page.disk].filter(([path]) => path.startsWith('/shoot/'));
+    const place = (folder: string) =>
+      files.forEach(([path, mtime]) => page.disk.set(path.replace('/shoot', folder), mtime));
+    place('/copy');
+    expect((await idsOf('/copy')).filter((id) => ids.includes(id))).toEqual([]);
+    for (const [path] of files) page.disk.delete(path);
+    place('/party');
+    expect(await idsOf('/party')).toEqual(ids);
+    expect(workspace.trashedProjects.map(({ path }) => path)).toEqual(['/shoot']);
+  });
+
   test.each([
     ['an empty folder', ['/nothing'], '未识别到可导入的照片，支持'],
     ['a file that is no photo', ['/shoot/notes.txt'], '这个文件夹里没有可导入的照片'],

@@ -57,11 +57,13 @@ export function usePreviewRequests(view: RequestView) {
     const photo = library.selectedPhoto;
     if (photo) void editor.openPhoto(photo, openingLongEdge());
   }
-  watch(() => library.selectedPhoto?.id, openSelected);
-  // A photo that was gone is back, such as with its drive.
   watch(
-    () => library.selectedPhoto?.missing,
-    (missing) => !missing && editor.status === 'error' && openSelected(),
+    () => library.selectedPhoto,
+    (photo, before) => {
+      // A photo that was gone is back, such as with its drive, or under another name.
+      const isBack = !photo?.missing && (before?.missing || photo?.path !== before?.path);
+      if (photo?.id !== before?.id || (isBack && editor.status === 'error')) openSelected();
+    },
   );
   // Not before: the stage's size says how large the preview must be.
   onMounted(openSelected);

@@ -120,8 +120,9 @@ export async function openPhoto(
 async function lookAgain(photo: LibraryPhoto, current: () => boolean) {
   const library = useLibraryStore();
   await library.confirmMissing(photo.id);
-  if (library.photosById.get(photo.id)?.missing || (await isGone(photo))) return;
-  if (current()) await openPhoto(photo, state.previewLongEdge, { force: true });
+  const now = library.photosById.get(photo.id) ?? photo;
+  if (now.missing || (await isGone(now))) return;
+  if (current()) await openPhoto(now, state.previewLongEdge, { force: true });
 }
 
 const isOnShow = (photo: LibraryPhoto) =>

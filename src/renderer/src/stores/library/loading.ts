@@ -3,7 +3,7 @@ import { migrateLibraryPhotosToOpaqueIds, remapIdKeyedRecord, remapIdKeyedSet } 
 import { failureText } from '../../lib/failure-text';
 import { showToast } from '../../lib/toast';
 import { useWorkspaceStore } from '../workspace';
-import { asFound, asMissing, inListOrder, isInFolder, mergePhotosByPath } from './merge';
+import { asFound, asMissing, followFiles, inListOrder, isInFolder, mergePhotosByPath } from './merge';
 import { persistExportedIds, persistMarks, type LibraryState } from './state';
 
 /** Whether the list still belongs to the project that an answer was asked for. */
@@ -129,8 +129,9 @@ export function loadingActions(state: LibraryState) {
       const scan = await api.library.scanFolder(folder);
       if (!isCurrent()) return;
       state.scanElapsedMs.value = scan.elapsedMs;
-      const outside = photos.value.filter(({ path }) => !isInFolder(path, folder));
-      show(mergePhotosByPath(mergePhotosByPath(photos.value, notRemoved(scan.photos)), outside));
+      const known = followFiles(photos.value, scan.photos, folder);
+      const outside = known.filter(({ path }) => !isInFolder(path, folder));
+      show(mergePhotosByPath(mergePhotosByPath(known, notRemoved(scan.photos)), outside));
       void sync();
       console.info(
         `[library] refreshFolderInBackground: ${photos.value.length} photo(s) in ${folder} (${scan.elapsedMs}ms)`,
@@ -208,7 +209,7 @@ export function loadingActions(state: LibraryState) {
       if (scan) state.scanElapsedMs.value = scan.elapsedMs;
       const inFolder = notRemoved(scan?.photos ?? []);
       if (!saved?.length) return inFolder;
-      const known = migrate(saved).photos;
+      const known = followFiles(migrate(saved).photos, scan?.photos ?? [], folder);
       const found = byPath(await api.library.resolvePaths(known.map(({ path }) => path)));
       const checked = known.map((photo) => {
         const now = found.get(photo.path);

@@ -19,6 +19,45 @@ export function mergePhotosByPath(
   return [...byPath.values()];
 }
 
+/**
+ * Who renames files, or sorts them into other folders, keeps their marks and edits: a photo of the folder whose file
+ * lies elsewhere in `found` follows it there. A file is known by its size and time, as long as no other one has both.
+ */
+export function followFiles(
+  known: readonly LibraryPhoto[],
+  found: readonly LibraryPhoto[],
+  folder: string,
+): readonly LibraryPhoto[] {
+  const before = new Map(known.map((photo) => [photo.path, photo]));
+  // Mostly nothing has changed, and a list may be long.
+  if (found.every((photo) => isSameFile(photo, before.get(photo.path)))) return known;
+  const places = onlyOnes(found);
+  const moved = new Map<LibraryPhoto, LibraryPhoto>();
+  for (const [file, photo] of onlyOnes(known)) {
+    const now = places.get(file);
+    if (now && now.path !== photo.path && isInFolder(photo.path, folder)) {
+      moved.set(photo, asFound(now, photo.id));
+    }
+  }
+  if (moved.size === 0) return known;
+  const taken = new Set([...moved.values()].map(({ path }) => path));
+  return known.flatMap((photo) => moved.get(photo) ?? (taken.has(photo.path) ? [] : photo));
+}
+
+const isSameFile = (a: LibraryPhoto, b?: LibraryPhoto) => a.size === b?.size && a.mtimeMs === b.mtimeMs;
+
+function onlyOnes(photos: readonly LibraryPhoto[]): Map<string, LibraryPhoto> {
+  const byFile = new Map<string, LibraryPhoto>();
+  const several = new Set<string>();
+  for (const photo of photos) {
+    const file = `${photo.size} ${photo.mtimeMs}`;
+    if (byFile.has(file)) several.add(file);
+    byFile.set(file, photo);
+  }
+  for (const file of several) byFile.delete(file);
+  return byFile;
+}
+
 /** Name order, until the user has made an order of his own: that one stays, and new photos follow it. */
 export function inListOrder(
   photos: readonly LibraryPhoto[],
@@ -28,8 +67,8 @@ export function inListOrder(
   if (before.every(({ name }, index) => index === 0 || compareNames(before[index - 1].name, name) <= 0)) {
     return byName;
   }
-  const places = new Map(before.map(({ path }, index) => [path, index]));
-  const placeOf = ({ path }: LibraryPhoto) => places.get(path) ?? before.length;
+  const places = new Map(before.map(({ id }, index) => [id, index]));
+  const placeOf = ({ id }: LibraryPhoto) => places.get(id) ?? before.length;
   return byName.sort((a, b) => placeOf(a) - placeOf(b));
 }
 

@@ -46,8 +46,10 @@ export function missingActions(state: LibraryState, followLoad: () => IsCurrent)
     if (!isCurrent()) return;
 
     const checked = new Set(ids);
+    const asked = new Set(paths);
     state.photos.value = state.photos.value.map((photo) => {
-      if (!checked.has(photo.id)) return photo;
+      // Its file may have been found elsewhere meanwhile.
+      if (!checked.has(photo.id) || !asked.has(photo.path)) return photo;
       const now = found.get(photo.path);
       return now ? asFound(now, photo.id) : asMissing(photo);
     });

@@ -6,7 +6,7 @@ import { classifyDropAgainstRoot } from '../../lib/project-drop';
 import { commonParentDir, pathBasename, projectNameFromPaths } from '../../lib/project-naming';
 import { showToast } from '../../lib/toast';
 import { useLibraryStore } from '../library';
-import { asFound, inListOrder, isInFolder, mergePhotosByPath } from '../library/merge';
+import { asFound, followFiles, inListOrder, isInFolder, mergePhotosByPath } from '../library/merge';
 import { rememberAdded, type lifecycleActions } from './lifecycle';
 import type { openingActions } from './opening';
 import { persistProjectPhotoIndex, storedPhotos } from './photo-index';
@@ -32,6 +32,8 @@ const OPENING_PERCENT = 94;
 
 const CANCELLED = '已取消导入';
 const NO_PHOTOS_DROPPED = '未识别到可导入的照片，支持 JPG/PNG/TIFF/HEIC 及 RAW（RW2/CR3/NEF/ARW 等）';
+/** Of a project's photos, to learn whether its folder is still there. */
+const LOOKED_FOR = 5;
 const CLOSE_AFTER_CANCEL_MS = 400;
 const CLOSE_AFTER_EMPTY_MS = 1400;
 const CLOSE_AFTER_USELESS_DROP_MS = 1200;
@@ -45,7 +47,7 @@ interface ImportRun {
 
 export function importActions(
   state: WorkspaceState,
-  { find, beginEntering, syncActiveProjectLibrary }: ReturnType<typeof lifecycleActions>,
+  { find, beginEntering, moveProjectToTrash, syncActiveProjectLibrary }: ReturnType<typeof lifecycleActions>,
   { enterProject }: ReturnType<typeof openingActions>,
 ) {
   const { importDialog, projects, activeProjectId } = state;
@@ -130,6 +132,17 @@ export function importActions(
     return find(project.id)!;
   }
 
+  /** The project whose folder was renamed, or lies elsewhere now. Of a copied one, the photos are still there. */
+  async function findMoved(found: readonly LibraryPhoto[]): Promise<ProjectRecord | undefined> {
+    for (const project of projects.value.toSorted((a, b) => b.updatedAt - a.updatedAt)) {
+      const { photos = [], path, kind, deletedAt } = project;
+      if (kind === 'cloud' || deletedAt || projectSourceMode(project) !== 'folder') continue;
+      if (followFiles(photos, found, path) === photos) continue;
+      const before = await api.library.resolvePaths(photos.slice(0, LOOKED_FOR).map((photo) => photo.path));
+      if (before.length === 0) return project;
+    }
+  }
+
   async function createProjectFromPath(folder: string): Promise<void> {
     if (!folder) return;
     const progress = await joinImport('正在扫描文件夹…');
@@ -146,12 +159,17 @@ export function importActions(
       }
       const id = projectIdForPath(folder);
       const known = find(id);
-      const photos = known ? keepKnown(scan.photos, folder, await storedPhotos(known)) : scan.photos;
+      const moved = known ? undefined : await findMoved(scan.photos);
+      const before = known ?? moved;
+      const photos = before
+        ? keepKnown(scan.photos, folder, await storedPhotos(before), before.path)
+        : scan.photos;
+      if (progress.isStopped()) return;
       const project =
         known ??
         addProject({
           id,
-          name: projectNameFromPaths([folder], () => true, usedNames(id)),
+          name: projectNameFromPaths([folder], () => true, usedNames(moved?.id)),
           path: folder,
           sourceMode: 'folder',
           sources: [folder],
@@ -163,6 +181,7 @@ export function importActions(
       project.updatedAt = Date.now();
       console.info(`[workspace][import] mode=folder path=${folder} scanned=${scan.photos.length}`);
       await openImported(project, photos, progress, !known);
+      if (moved && !progress.isStopped()) moveProjectToTrash(moved.id);
     } catch (error) {
       console.error('[workspace] createProjectFromPath failed:', folder, error);
       progress.fail(error);
@@ -344,10 +363,19 @@ export function importActions(
   };
 }
 
-/** Marks and edits hang on the ids; photos added from elsewhere stay in the project. */
-function keepKnown(scanned: readonly LibraryPhoto[], folder: string, known: readonly LibraryPhoto[]) {
+/**
+ * Marks and edits hang on the ids; photos added from elsewhere stay in the project. Its folder may have been another
+ * one before.
+ */
+function keepKnown(
+  scanned: readonly LibraryPhoto[],
+  folder: string,
+  listed: readonly LibraryPhoto[],
+  folderBefore: string,
+) {
+  const known = followFiles(listed, scanned, folderBefore);
   const ids = new Map(known.map(({ path, id }) => [path, id]));
-  const outside = known.filter(({ path }) => !isInFolder(path, folder));
+  const outside = known.filter(({ path }) => !isInFolder(path, folder) && !isInFolder(path, folderBefore));
   const inside = scanned.map((photo) => asFound(photo, ids.get(photo.path)));
-  return inListOrder([...inside, ...outside], known);
+  return inListOrder([...inside, ...outside], listed);
 }

@@ -10,6 +10,7 @@ import {
   firstPresent,
   inListOrder,
   isInFolder,
+  followFiles,
   mergePhotosByPath,
 } from '../library/merge';
 import { cloudProjectId } from './cloud-records';
@@ -135,7 +136,7 @@ export function openingActions(
     const outside = outsideSources.length > 0 ? await api.library.resolvePaths(outsideSources) : [];
     const found = [...scan.photos, ...known.filter(({ path }) => isOutside(path)), ...outside];
     const photos = mergePhotosByPath(
-      known,
+      followFiles(known, scan.photos, project.path),
       found.filter(({ path }) => !removed.has(path)),
     );
     const external = photos.filter(({ path }) => isOutside(path)).length;
