@@ -36,7 +36,7 @@ export function page(title: string, content: ReturnType<typeof html>) {
           }
           main {
             box-sizing: border-box;
-            width: min(420px, 100%);
+            width: min(420px, 100% - 32px);
             padding: 40px;
             border-radius: 10px;
             background: var(--surface);
