@@ -35,4 +35,9 @@ test('a picked logo is placed, shown and kept', async () => {
   expect(editor.syncStatusMessage).toBe('暂时只支持导入10M以内的图片');
   editor.clearWatermarkImage();
   expect(await editor.ensureWatermarkPreview()).toBeNull();
+
+  const { toasts } = await import('../../lib/toast');
+  editor.patchExportWatermark({ enabled: true });
+  expect(editor.activeWatermark()).toBeUndefined();
+  expect(toasts.at(-1)?.text).toContain('不带水印');
 });

@@ -10,6 +10,7 @@ import {
 import { isRecord } from '#shared/is-record';
 import { failureText } from '../../lib/failure-text';
 import { loadStored, store } from '../../lib/stored-value';
+import { showToast } from '../../lib/toast';
 import { state } from './state';
 
 export function loadExportWatermark(): ExportWatermark {
@@ -40,10 +41,13 @@ export function clearWatermarkImage() {
   patchExportWatermark({ imagePath: null });
 }
 
-/** The logo that exports will use. */
+/** The logo for the export that begins now. Who has forgotten to choose one must not take it for there. */
 export function activeWatermark(): ExportWatermark | undefined {
-  const { exportWatermark } = state;
-  return exportWatermark.enabled && exportWatermark.imagePath?.trim() ? exportWatermark : undefined;
+  const { enabled, imagePath } = state.exportWatermark;
+  if (!enabled) return undefined;
+  if (imagePath?.trim()) return state.exportWatermark;
+  showToast('还没有选择水印图片，这次导出不带水印', { duration: 8000 });
+  return undefined;
 }
 
 /** Answers the logo as a data URL. */
