@@ -64,6 +64,8 @@ export interface ProjectRecord {
   sources?: string[];
   /** Photos the user took out, which a scan of the folder must not bring back. */
   removedPaths?: string[];
+  /** Files that were exported into the project's own folder, which are none of its photos. */
+  exportedPaths?: string[];
 
   /** Absent for a local project. The fields below belong to cloud albums. */
   kind?: 'cloud' | 'local';

@@ -14,6 +14,7 @@ import { toIpcSafe } from '../lib/ipc-clone';
 import { loadStored, store } from '../lib/stored-value';
 import { showToast } from '../lib/toast';
 import { useLibraryStore } from './library';
+import { useWorkspaceStore } from './workspace';
 
 const HISTORY_STORAGE_KEY = 'pellux-studio.export-history.v1';
 const HISTORY_LIMIT = 50;
@@ -171,6 +172,13 @@ export const useBatchExportStore = defineStore('batchExport', () => {
         return null;
       }
       const { destDir, failed, warned, cancelled } = summary;
+      useWorkspaceStore().leaveOutExported(
+        summary.results.flatMap((result) =>
+          result.status === 'success'
+            ? [result.destPath, result.cleanPath ?? ''].map((to) => ({ from: result.sourcePath, to }))
+            : [],
+        ),
+      );
       patchLive(batch, { status: 'done', summary });
       end(id, {
         status: cancelled ? 'cancelled' : 'done',
@@ -246,6 +254,8 @@ export const useBatchExportStore = defineStore('batchExport', () => {
     try {
       const savedPath = await work();
       if (savedPath) {
+        const files = [savedPath, single.value?.cleanPath ?? ''];
+        useWorkspaceStore().leaveOutExported(files.map((to) => ({ from: sourcePath, to })));
         finishSingleExport((id ??= beginSingleExport(name, sourcePath)), savedPath, warnings);
         if (warnings.length > 0) showToast(`已导出「${name}」，${warnings.join('；')}`, { duration: 8000 });
       } else if (id) {

@@ -100,6 +100,23 @@ describe('an import', () => {
     expect(workspace.trashedProjects.map(({ path }) => path)).toEqual(['/shoot']);
   });
 
+  test('of a folder leaves out what was exported into it, until that is added by hand', async () => {
+    const workspace = useWorkspaceStore();
+    await workspace.createProjectFromPath('/shoot');
+    const made = ['/shoot/done/a.jpg', '/other/a.jpg'];
+    page.addFiles(...made);
+    workspace.leaveOutExported(made.map((to) => ({ from: '/shoot/a.jpg', to })));
+    await useLibraryStore().refreshFolderInBackground('/shoot');
+    expect(shown()).toEqual(['a.jpg', 'b.RW2', 'c.jpg']);
+    await workspace.createProjectFromPath('/shoot');
+    expect(shown()).toEqual(['a.jpg', 'b.RW2', 'c.jpg']);
+    await useLibraryStore().addPathsFromDrop([made[0]]);
+    await useLibraryStore().refreshFolderInBackground('/shoot');
+    expect(shown()).toEqual(['a.jpg', 'a.jpg', 'b.RW2', 'c.jpg']);
+    await workspace.createProjectFromPath('/shoot/done');
+    expect(shown()).toEqual(['a.jpg']);
+  });
+
   test.each([
     ['an empty folder', ['/nothing'], '未识别到可导入的照片，支持'],
     ['a file that is no photo', ['/shoot/notes.txt'], '这个文件夹里没有可导入的照片'],

@@ -3,6 +3,7 @@ import { migrateLibraryPhotosToOpaqueIds, remapIdKeyedRecord, remapIdKeyedSet } 
 import { failureText } from '../../lib/failure-text';
 import { showToast } from '../../lib/toast';
 import { useWorkspaceStore } from '../workspace';
+import { leftOutPaths } from '../workspace/records';
 import { asFound, asMissing, followFiles, inListOrder, isInFolder, mergePhotosByPath } from './merge';
 import { persistExportedIds, persistMarks, type LibraryState } from './state';
 
@@ -39,9 +40,9 @@ export function loadingActions(state: LibraryState) {
   }
 
   const sync = () => useWorkspaceStore().syncActiveProjectLibrary();
-  /** What a scan of the folder finds, without the photos that the user has taken out of the project. */
+  /** What a scan of the folder finds, without what does not belong to the project. */
   const notRemoved = (found: readonly LibraryPhoto[]) => {
-    const removed = new Set(useWorkspaceStore().activeProject?.removedPaths);
+    const removed = leftOutPaths(useWorkspaceStore().activeProject);
     return found.filter(({ path }) => !removed.has(path));
   };
 

@@ -161,9 +161,10 @@ export function importActions(
       const known = find(id);
       const moved = known ? undefined : await findMoved(scan.photos);
       const before = known ?? moved;
-      const photos = before
-        ? keepKnown(scan.photos, folder, await storedPhotos(before), before.path)
-        : scan.photos;
+      const exportedPaths = before?.exportedPaths?.map((path) => folder + path.slice(before.path.length));
+      const exported = new Set(exportedPaths);
+      const found = scan.photos.filter(({ path }) => !exported.has(path));
+      const photos = before ? keepKnown(found, folder, await storedPhotos(before), before.path) : found;
       if (progress.isStopped()) return;
       const project =
         known ??
@@ -177,6 +178,7 @@ export function importActions(
       project.sourceMode = 'folder';
       project.sources = uniquePaths([...(project.sources ?? []), folder]);
       project.removedPaths = undefined;
+      project.exportedPaths = exportedPaths;
       project.deletedAt = null;
       project.updatedAt = Date.now();
       console.info(`[workspace][import] mode=folder path=${folder} scanned=${scan.photos.length}`);

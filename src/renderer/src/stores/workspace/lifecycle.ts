@@ -2,6 +2,7 @@ import { isOneOf } from '#shared/is-one-of';
 import type { ProjectRecord } from '#shared/library-types';
 import { useCloudLinkStore } from '../cloud-link';
 import { useLibraryStore } from '../library';
+import { isInFolder } from '../library/merge';
 import { persistProjectPhotoIndex } from './photo-index';
 import { describeList, persistProjects, projectSourceMode, uniquePaths } from './records';
 import { ALBUM_PAGES, type ProjectSubPage, type WorkspaceState } from './state';
@@ -133,13 +134,27 @@ export function lifecycleActions(state: WorkspaceState) {
         project.removedPaths = uniquePaths([...(project.removedPaths ?? []), path]);
       }
     },
+    /** Whoever exports into the folder of the shoot would find each photo there twice. */
+    leaveOutExported(files: readonly { from: string; to: string }[]) {
+      let isChanged = false;
+      for (const project of projects.value) {
+        if (project.kind === 'cloud' || projectSourceMode(project) !== 'folder') continue;
+        const made = files.filter(({ from, to }) =>
+          [from, to].every((path) => isInFolder(path, project.path)),
+        );
+        if (made.length === 0) continue;
+        project.exportedPaths = uniquePaths([...(project.exportedPaths ?? []), ...made.map(({ to }) => to)]);
+        isChanged = true;
+      }
+      if (isChanged) persist();
+    },
   };
 }
 
 export function rememberAdded(project: ProjectRecord, paths: readonly string[]) {
-  if (project.removedPaths?.length) {
-    const added = new Set(paths);
-    project.removedPaths = project.removedPaths.filter((path) => !added.has(path));
+  const added = new Set(paths);
+  for (const list of ['removedPaths', 'exportedPaths'] as const) {
+    if (project[list]?.length) project[list] = project[list].filter((path) => !added.has(path));
   }
   // A selection without sources is followed by its list.
   if (projectSourceMode(project) === 'selection' && project.sources?.length) {

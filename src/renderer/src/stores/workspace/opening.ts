@@ -9,14 +9,20 @@ import {
   asMissing,
   firstPresent,
   inListOrder,
-  isInFolder,
   followFiles,
+  isInFolder,
   mergePhotosByPath,
 } from '../library/merge';
 import { cloudProjectId } from './cloud-records';
 import type { lifecycleActions } from './lifecycle';
 import { isIndexed, persistProjectPhotoIndex, storedPhotos } from './photo-index';
-import { describeList, persistProjects, persistProjectsSoon, projectSourceMode } from './records';
+import {
+  describeList,
+  leftOutPaths,
+  persistProjects,
+  persistProjectsSoon,
+  projectSourceMode,
+} from './records';
 import type { WorkspaceState } from './state';
 
 /** Originals come second by second; each count looks through the album's folder. */
@@ -129,7 +135,7 @@ export function openingActions(
   }
 
   async function rescanFolder(project: ProjectRecord, known: readonly LibraryPhoto[]) {
-    const removed = new Set(project.removedPaths);
+    const removed = leftOutPaths(project);
     const isOutside = (path: string) => !isInFolder(path, project.path);
     const scan = await api.library.scanFolder(project.path);
     const outsideSources = (project.sources ?? []).filter(isOutside);

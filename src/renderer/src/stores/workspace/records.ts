@@ -66,6 +66,10 @@ export function persistProjectsSoon(projects: () => readonly ProjectRecord[]) {
   setTimeout(() => persistProjects(projects()), 0);
 }
 
+/** What a scan of the project's folder must not bring in. */
+export const leftOutPaths = (project?: Pick<ProjectRecord, 'removedPaths' | 'exportedPaths'> | null) =>
+  new Set([...(project?.removedPaths ?? []), ...(project?.exportedPaths ?? [])]);
+
 /** The same folder always has the same id. */
 export function projectIdForPath(path: string): string {
   return toBase64Url(new TextEncoder().encode(encodeURIComponent(path)));
