@@ -125,6 +125,23 @@ test('a client sees photos that came without originals in the order of their nam
   expect(shown.match(/(?<=title=")[^"]+/g)).toEqual(['z.jpg', 'IMG_9.jpg', 'IMG_10.jpg']);
 });
 
+test('the photographer hears of what the client doesn’t see as it is now', async () => {
+  const albumId = await newAlbum('改');
+  const [, hidden] = [await finish(albumId, 'a.jpg', '#fff'), await finish(albumId, 'b.jpg', '#fff')];
+  const outdated = async () => (await task(albumId)).outdated;
+  const mark = (isHidden: boolean) =>
+    owner.ask('batchUpdatePhotoMeta', { args: { albumId, fileNames: [hidden], hidden: isHidden } });
+  expect((await pack(albumId)).outdated).toBe(0);
+  await mark(true);
+  service.clock.now++;
+  await finish(albumId, 'late.jpg', '#fff');
+  expect(await outdated()).toBe(2);
+  await pack(albumId);
+  expect(await outdated()).toBe(0);
+  await mark(false);
+  expect(await outdated()).toBe(1);
+});
+
 test('a restart goes on with a pack, and the next one comes under the link that the client has', async () => {
   const albumId = await newAlbum('重启');
   for (const name of ['a.jpg', 'b.jpg', 'c.jpg']) await finish(albumId, name, '#fff', 2000, 1500);

@@ -140,6 +140,13 @@ export function packingWork(service: Service) {
   const handedOver = database.prepare<[number], PackRow>(
     `SELECT * FROM packs WHERE album_id = ? AND ${IS_FINISHED} ORDER BY id DESC LIMIT 1`,
   );
+  const outdated = database
+    .prepare<PackRow, number>(
+      `SELECT count(*) FROM records WHERE album_id = @album_id AND finished_key IS NOT NULL AND (
+         (hidden = 0 AND rejected = 0) != (id IN (SELECT record_id FROM pack_files WHERE pack_id = @id))
+         OR (hidden = 0 AND rejected = 0 AND finished_at > @created_at))`,
+    )
+    .pluck();
   function taskOf(pack: PackRow): AlbumPackTask {
     // The client's link goes on working while the next pack is made, and when that fails.
     const shared = handedOver.get(pack.album_id);
@@ -147,6 +154,7 @@ export function packingWork(service: Service) {
       status: pack.status,
       ...count.get(pack.id)!,
       createdAt: new Date(pack.created_at).toISOString(),
+      outdated: shared ? outdated.get(shared)! : 0,
       shareLink: shared ? `${service.address()}share/${shared.link_token}` : '',
       sharePwd: shared?.password ?? '',
       errorMsg: pack.error,
