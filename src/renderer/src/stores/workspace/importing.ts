@@ -47,7 +47,7 @@ interface ImportRun {
 
 export function importActions(
   state: WorkspaceState,
-  { find, beginEntering, moveProjectToTrash, syncActiveProjectLibrary }: ReturnType<typeof lifecycleActions>,
+  { find, beginEntering, syncActiveProjectLibrary }: ReturnType<typeof lifecycleActions>,
   { enterProject }: ReturnType<typeof openingActions>,
 ) {
   const { importDialog, projects, activeProjectId } = state;
@@ -132,12 +132,17 @@ export function importActions(
     return find(project.id)!;
   }
 
-  /** The project whose folder was renamed, or lies elsewhere now. Of a copied one, the photos are still there. */
+  /**
+   * The project whose folder was renamed, or lies elsewhere now. Of a copied one, the photos are still there; a few
+   * photos that were copied from it don't make a folder its own.
+   */
   async function findMoved(found: readonly LibraryPhoto[]): Promise<ProjectRecord | undefined> {
     for (const project of projects.value.toSorted((a, b) => b.updatedAt - a.updatedAt)) {
       const { photos = [], path, kind, deletedAt } = project;
       if (kind === 'cloud' || deletedAt || projectSourceMode(project) !== 'folder') continue;
-      if (followFiles(photos, found, path) === photos) continue;
+      const places = new Set(photos.map((photo) => photo.path));
+      const moved = followFiles(photos, found, path).filter((photo) => !places.has(photo.path));
+      if (2 * moved.length <= photos.length) continue;
       const before = await api.library.resolvePaths(photos.slice(0, LOOKED_FOR).map((photo) => photo.path));
       if (before.length === 0) return project;
     }
@@ -170,7 +175,7 @@ export function importActions(
         known ??
         addProject({
           id,
-          name: projectNameFromPaths([folder], () => true, usedNames(moved?.id)),
+          name: projectNameFromPaths([folder], () => true, usedNames(id)),
           path: folder,
           sourceMode: 'folder',
           sources: [folder],
@@ -183,7 +188,6 @@ export function importActions(
       project.updatedAt = Date.now();
       console.info(`[workspace][import] mode=folder path=${folder} scanned=${scan.photos.length}`);
       await openImported(project, photos, progress, !known);
-      if (moved && !progress.isStopped()) moveProjectToTrash(moved.id);
     } catch (error) {
       console.error('[workspace] createProjectFromPath failed:', folder, error);
       progress.fail(error);
