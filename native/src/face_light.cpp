@@ -14,14 +14,15 @@ namespace {
 
 using Colours = std::array<Grid, 3>;
 
-/** What the tools work with: the patch in linear light, and how far each cell is to be changed. */
+/** What the tools work with: the patch in linear light, how far each cell may change, and how far it also is skin. */
 struct Sight {
   Colours light;
-  Grid weight;
+  Grid place, weight;
 };
 
 Sight look(const FacePatch& patch, const float* rgb, int frameWidth) {
-  Sight sight{coloursIn(patch, rgb, frameWidth), Grid(patch.columns, patch.rows)};
+  const Grid empty(patch.columns, patch.rows);
+  Sight sight{coloursIn(patch, rgb, frameWidth), empty, empty};
   for (Grid& channel : sight.light) {
     for (float& value : channel.values) value = linearFromSrgb(value);
   }
@@ -29,7 +30,7 @@ Sight look(const FacePatch& patch, const float* rgb, int frameWidth) {
   PhotoPlane skin = patch.skin;
   skin.toCells = compose(patch.toFrame(), skin.toCells);
   for (int row = 0; row < patch.rows; row++) {
-    float* const weight = sight.weight.row(row);
+    float* const weight = sight.place.row(row);
     skin.read(0, row, patch.columns, weight);
     // Nothing ends abruptly at the patch's border.
     const float down = 2 * (float(row) + 0.5f) / float(patch.rows) - 1;
@@ -75,9 +76,10 @@ void store(const FacePatch& patch, size_t cell, int channel, float stops) {
 
 /** The mask is coarse: hair, cloth and shadows that reach into it are much darker than the skin around them. */
 void dropWhatIsNoSkin(Sight& sight, float face) {
-  const Grid luma = luminanceOf(sight.light), level = blurredWithin(luma, sight.weight, 0.3f * face);
+  const Grid luma = luminanceOf(sight.light), level = blurredWithin(luma, sight.place, 0.3f * face);
   for (size_t i = 0; i < luma.values.size(); i++) {
-    sight.weight.values[i] *= smoothStep(-1.7f, -0.9f, stopsBetween(level.values[i], luma.values[i]));
+    const float isSkin = smoothStep(-1.7f, -0.9f, stopsBetween(level.values[i], luma.values[i]));
+    sight.weight.values[i] = sight.place.values[i] * isSkin;
   }
 }
 
@@ -143,16 +145,23 @@ void findDarkCircles(const FacePatch& patch, const Sight& sight) {
   }
   const Colours tone = blurredWithin(sight.light, around, 0.9f * eye);
   const Colours seen = blurredWithin(sight.light, sight.weight, 0.06f * eye);
+  Colours change{below, below, below};
   for (size_t i = 0; i < below.values.size(); i++) {
-    const float share = most * below.values[i] * sight.weight.values[i];
     const float lift = stopsBetween(luminance(seen[0].values[i], seen[1].values[i], seen[2].values[i]),
                                     luminance(tone[0].values[i], tone[1].values[i], tone[2].values[i]));
     // What is much darker is a lash, the rim of glasses or hair.
     const float shade = smoothStep(0, 0.08f, lift) * (1 - smoothStep(1, 1.8f, lift));
     for (int c = 0; c < 3; c++) {
-      const float change = larger(stopsBetween(seen[c].values[i], tone[c].values[i]), 0);
-      store(patch, i, c, share * shade * change);
+      change[c].values[i] = shade * larger(stopsBetween(seen[c].values[i], tone[c].values[i]), 0);
     }
+  }
+  // A crease is as dark as a lash, and as thin: without the light that the skin beside it gets, it would stand out.
+  const float thin = 0.12f * eye;
+  for (Grid& channel : change) channel = blurredWithin(channel, sight.weight, thin);
+  const Grid isSkin = blurredWithin(sight.weight, sight.place, thin);
+  for (size_t i = 0; i < below.values.size(); i++) {
+    const float share = most * below.values[i] * sight.place.values[i] * smoothStep(0.2f, 0.6f, isSkin.values[i]);
+    for (int c = 0; c < 3; c++) store(patch, i, c, share * change[c].values[i]);
   }
 }
 

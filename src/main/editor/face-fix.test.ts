@@ -117,6 +117,10 @@ describe('face fix', () => {
     expect(red).toBeGreaterThan(0.68);
     expect(green).toBeLessThan(0.62);
     expect(colourAt(fixed, 200, 250)).toEqual([0.75, 0.62, 0.55].map((value) => expect.closeTo(value, 4)));
+    const crease = 3 * (SIZE * 132 + 128);
+    const contrast = (rgb: Float32Array) => rgb[crease + 1] / rgb[crease + 1 + 9 * SIZE];
+    tired.set([0.3, 0.2, 0.18], crease);
+    expect(contrast(fix(tired, 0, 1))).toBeCloseTo(contrast(tired), 1);
     const rim = withDisc([0.75, 0.62, 0.55], [0.22, 0.16, 0.18], 128, 132, 10);
     expect(colourAt(fix(rim, 0, 1), 128, 132)[1]).toBeGreaterThanOrEqual(0.16 - 1e-5);
   });
