@@ -96,7 +96,16 @@ void findShine(const FacePatch& patch, const Sight& sight) {
   for (size_t i = 0; i < dull.values.size(); i++) {
     dull.values[i] *= 1 - 0.98f * smoothStep(0.15f, 0.5f, stopsBetween(rough.values[i], luma.values[i]));
   }
-  const Colours level = blurredWithin(sight.light, dull, wide);
+  // Skin beside a shine tells best what lies under it, where there is enough of it: from afar comes other light.
+  Colours level = blurredWithin(sight.light, dull, wide);
+  for (const float radius : {0.12f * patch.face, 0.06f * patch.face}) {
+    const Colours beside = blurredWithin(sight.light, dull, radius);
+    const Grid isDull = blurredWithin(dull, sight.weight, radius);
+    for (size_t i = 0; i < dull.values.size(); i++) {
+      const float share = smoothStep(0.2f, 0.7f, isDull.values[i]);
+      for (int c = 0; c < 3; c++) level[c].values[i] += (beside[c].values[i] - level[c].values[i]) * share;
+    }
+  }
   const Colours seen = blurredWithin(sight.light, sight.weight, 0.01f * patch.face);
   const auto lumaOf = [](const Colours& of, size_t i) {
     return luminance(of[0].values[i], of[1].values[i], of[2].values[i]);

@@ -110,6 +110,15 @@ describe('face fix', () => {
     );
   });
 
+  test('shine on a cheek in the light does not become a dark spot by the shade around that', () => {
+    const cheek = withDisc([0.55, 0.38, 0.3], [0.85, 0.64, 0.55], 198, 165, 26);
+    const shining = withDisc([0, 0, 0], [0.92, 0.74, 0.69], 198, 165, 8).map((value, i) => value || cheek[i]);
+    const fixed = fix(shining, 1, 0);
+    const [spot, beside] = [colourAt(fixed, 198, 165)[1], colourAt(fixed, 198, 178)[1]];
+    expect(spot).toBeLessThan(0.7);
+    expect(spot).toBeGreaterThan(beside);
+  });
+
   test('dark circles get lighter, and come close to the skin around them', () => {
     const tired = withDisc([0.75, 0.62, 0.55], [0.6, 0.46, 0.44], 128, 132, 10);
     const fixed = fix(tired, 0, 1);
