@@ -30,7 +30,11 @@ Pass skinTonePass(const float* rgb, float* toned, int width, int height, const S
       OkLab colour = okLabFromLinear(r * gain, g * gain, b * gain);
       // Dark skin without its yellow turns ashen, and a red face needs no more red.
       const float fair = smoothStep(0.5f, 0.85f, colour.lightness);
-      colour.b -= larger(colour.b, 0) * lessYellow * fair * tone.whiten * skin[i];
+      const float less = lessYellow * fair * tone.whiten * skin[i], yellow = larger(colour.b, 0);
+      // Without its yellow alone, ruddy skin turns pink.
+      const float ruddy = limited(colour.a - 0.35f * yellow, 0, 0.85f * yellow);
+      colour.b -= less * yellow;
+      colour.a -= less * 1.4f * ruddy;
       // White hair, a collar and a picture without colour take none on.
       const float chroma = std::sqrt(colour.a * colour.a + colour.b * colour.b);
       const float takes = smoothStep(0.008f, 0.035f, chroma) * (1 - smoothStep(0.05f, 0.13f, colour.a));

@@ -42,7 +42,7 @@ test('skin tools fade out towards eyes, brows and lips, and work fully away from
   expect(buildFacialFeatureMask([faceWith({}, [0.5, 0.5], 100)], 8, 8)).toEqual(new Float32Array(64).fill(1));
 });
 
-test('whitening lightens skin, and neither the eyes of a face in full view nor of one in profile', async () => {
+test('whitening lightens skin without making it pink, and neither the eyes of a face in full view nor of one in profile', async () => {
   const size = { width: 128, height: 128 };
   const rgb = Float32Array.from({ length: 3 * 128 * 128 }, (_, i) => [0.78, 0.6, 0.52][i % 3]);
   const skin = { data: new Float32Array(32 * 32).fill(1), width: 32, height: 32 };
@@ -68,6 +68,8 @@ test('whitening lightens skin, and neither the eyes of a face in full view nor o
     );
     const change = (x: number, y: number) => 255 * (edited.rgb[3 * (128 * y + x) + 1] - rgb[1]);
     expect(change(64, 19)).toBeGreaterThan(10);
+    const [red, green] = edited.rgb.subarray(3 * (128 * 19 + 64));
+    expect(red - green).toBeLessThan(rgb[0] - rgb[1]);
     expect(Math.abs(change(74, 51))).toBeLessThan(2);
   }
 });
