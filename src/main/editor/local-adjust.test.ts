@@ -227,6 +227,8 @@ test('what is not there has no mask, and lips are no skin', () => {
   expect(bare[64 * 28 + 32]).toBe(1);
   // This face lies on its side. The forehead goes on beyond the landmarks, the chin doesn't.
   expect([bare[64 * 32 + 57], bare[64 * 32 + 7]]).toEqual([1, 0]);
+  // So do the temples, and not the ears below them.
+  expect([bare[64 * 54 + 47], bare[64 * 56 + 33]]).toEqual([1, 0]);
   expect(resolveProviderMask('iris', { ...NO_SOURCES, faceGeoms: [face()] }, 64, 64)![64 * 32 + 32]).toBe(1);
   expect(maskNeedsFromLayers([layer('face-skin', {})])).toEqual({
     needPerson: true,

@@ -67,7 +67,8 @@ function addForeheads(mask: Float32Array, faces: Faces, width: number, height: n
       for (let column = Math.max(0, Math.floor(middle.x - reach)); column < lastColumn; column++) {
         const [x, y] = [column + 0.5 - middle.x, row + 0.5 - middle.y];
         const above = (across.x * y - across.y * x) / area;
-        const aside = (x * up.y - y * up.x) / area;
+        // Above the ears, and on a head that is turned, the temples lie beyond the landmarks.
+        const aside = (x * up.y - y * up.x) / area / (1 + 0.35 * smoothstep(0.2, 0.7, above));
         if (above <= 0 || aside ** 2 >= 1) continue;
         // As high as an arch over the whole face.
         const arch = above / Math.sqrt(1 - aside ** 2);
