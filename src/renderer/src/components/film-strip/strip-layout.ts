@@ -39,7 +39,10 @@ export function wheelTarget(
 }
 
 /** The smallest scroll that shows the whole cell. */
-export function scrollToShow(index: number, { scrollLeft, clientWidth }: Scroller): number {
+export function scrollToShow(
+  index: number,
+  { scrollLeft, clientWidth }: Omit<Scroller, 'scrollWidth'>,
+): number {
   const left = index * CELL_STRIDE;
   if (left < scrollLeft) return left;
   return Math.max(scrollLeft, left + CELL_SIZE - clientWidth);
