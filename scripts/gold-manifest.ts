@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { errorCode } from '#shared/error-message';
 import {
   defaultReshapeGoldDir,
   loadJsonFile,
@@ -23,7 +24,7 @@ export async function readPhoto(path: string): Promise<{ bytes: number; sha256: 
     const content = await readFile(path);
     return { bytes: content.length, sha256: createHash('sha256').update(content).digest('hex') };
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+    if (errorCode(error) === 'ENOENT') return null;
     throw error;
   }
 }

@@ -4,6 +4,7 @@ import { pipeline } from 'node:stream/promises';
 import { Busboy, type BusboyHeaders } from '@fastify/busboy';
 import { FILE_NAME_HEADER } from '#shared/album-service-wire';
 import { MIB } from '#shared/byte-units';
+import { errorCode } from '#shared/error-message';
 import type { IncomingFile } from './files';
 import { Refusal } from './refusal';
 import type { ServiceSwitches } from './service';
@@ -81,7 +82,7 @@ export async function sendFile(
     if (end < size) outgoing.destroy();
   } catch (error) {
     // Whoever left needs no answer.
-    if ((error as NodeJS.ErrnoException).code !== 'ERR_STREAM_PREMATURE_CLOSE') throw error;
+    if (errorCode(error) !== 'ERR_STREAM_PREMATURE_CLOSE') throw error;
   } finally {
     await file.close();
   }

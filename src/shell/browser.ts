@@ -7,6 +7,7 @@ import type { Readable, Writable } from 'node:stream';
 import { finished } from 'node:stream/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { PROGRAM_NAME } from '#shared/build-info';
+import { errorCode } from '#shared/error-message';
 import { connectDevTools, type DevTools, type DevToolsSession } from './devtools';
 
 interface BrowserEnd {
@@ -231,7 +232,7 @@ function isRunning(pid: number): boolean {
     process.kill(pid, 0);
     return true;
   } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
+    return errorCode(error) === 'EPERM';
   }
 }
 

@@ -1,4 +1,5 @@
 import { constants, link, open, readFile } from 'node:fs/promises';
+import { errorCode } from '#shared/error-message';
 import { replaceFile } from './replace-file';
 
 /** Named values in one file that takes each change at its end: a small one costs little however much is kept. */
@@ -62,7 +63,7 @@ export async function openJournal(file: string): Promise<Journal> {
       try {
         await append(batchOf(changes));
       } catch (error) {
-        if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+        if (errorCode(error) !== 'ENOENT') throw error;
         return writeAnew();
       }
       if (end < SPARE_BYTES + 2 * lengthOf([...values.values()])) return;
@@ -104,8 +105,9 @@ async function readJournal(file: string) {
     }
     return { values, end };
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { values, end: 0 };
-    if ((error as NodeJS.ErrnoException).code) throw error;
+    const code = errorCode(error);
+    if (code === 'ENOENT') return { values, end: 0 };
+    if (code) throw error;
     return { values, end: 0, damage: error as Error };
   }
 }

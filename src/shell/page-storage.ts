@@ -1,5 +1,6 @@
 import { readFile, rename, rm } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { errorCode } from '#shared/error-message';
 import { openJournal, type Journal } from './journal';
 import type { PageStorageOptions } from './port';
 
@@ -135,7 +136,7 @@ async function takeOverFormerFile(
   try {
     text = await readFile(formerFile, 'utf8');
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+    if (errorCode(error) === 'ENOENT') return undefined;
     throw error;
   }
   let stored: Map<string, Buffer>;

@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises';
+import { errorCode } from '#shared/error-message';
 
 /** Null when there is no such file. Any other failure means that it is there, and must not be written over. */
 export async function readIfThere(file: string): Promise<Buffer | null> {
@@ -6,7 +7,7 @@ export async function readIfThere(file: string): Promise<Buffer | null> {
     return await readFile(file);
   } catch (error) {
     // A name that is too long for the disk has never been written to it.
-    if (['ENOENT', 'ENAMETOOLONG'].includes((error as NodeJS.ErrnoException).code!)) return null;
+    if (['ENOENT', 'ENAMETOOLONG'].includes(errorCode(error)!)) return null;
     throw error;
   }
 }

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import type { CloudLinkBinding } from '#shared/cloud-link-types';
+import { errorCode } from '#shared/error-message';
 import { isRecord } from '#shared/is-record';
 import { replaceFile } from '#shell/replace-file';
 import { inTurn } from '../file-turns';
@@ -33,7 +34,7 @@ export function openStoredLink(file: string) {
     if (isRecord(folders)) stored.folders = folders;
     if (Array.isArray(uploads)) stored.uploads = uploads;
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
+    if (errorCode(error) !== 'ENOENT') {
       console.error('[cloud-link] the link begins anew:', error);
     }
   }

@@ -4,6 +4,7 @@ import { createRequire } from 'node:module';
 import { delimiter, dirname, join } from 'node:path';
 import type * as Ort from 'onnxruntime-node';
 import { classifyAiError } from '#shared/ai-runtime';
+import { errorCode } from '#shared/error-message';
 import { ORT_UNAVAILABLE_TEXT, isOrtNativeLoadText } from '#shared/ort-load-error';
 import { unpackedPath } from '../packaged-out-path';
 
@@ -73,8 +74,7 @@ export const { resolveOrtNativeDir, loadOnnxRuntime, getOnnxRuntimeLoadError, ge
 export function isOrtNativeLoadError(error: unknown): boolean {
   for (let at = error, depth = 0; at instanceof Error && depth < 8; at = at.cause, depth++) {
     if (isOrtNativeLoadText(at.message)) return true;
-    if ((at as NodeJS.ErrnoException).code === 'ERR_DLOPEN_FAILED' && at.message.includes('onnxruntime'))
-      return true;
+    if (errorCode(at) === 'ERR_DLOPEN_FAILED' && at.message.includes('onnxruntime')) return true;
   }
   return false;
 }

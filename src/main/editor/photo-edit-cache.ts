@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { parseGeometry } from '#shared/editor-types';
+import { errorCode } from '#shared/error-message';
 import { isRecord } from '#shared/is-record';
 import type { BrushMask, ManualMask } from '#shared/local-adjustment';
 import { hydratePersistedLayers } from '#shared/layered-color-grade';
@@ -74,8 +75,8 @@ export async function findPhotoEdit(folder: string, photoId: string, sourcePath?
 export async function keepFormerEdit(folder: string, { from, path, takenAt }: Omit<ReplacedPhoto, 'to'>) {
   const mark = createHash('sha256').update(`${takenAt} ${path}`).digest('hex').slice(0, 32);
   const former = photoEditFile(folder, `former-${mark}`);
-  await rename(photoEditFile(folder, photoIdForPath(path)), former).catch((error: NodeJS.ErrnoException) => {
-    if (!['ENOENT', 'ENAMETOOLONG'].includes(error.code!)) throw error;
+  await rename(photoEditFile(folder, photoIdForPath(path)), former).catch((error) => {
+    if (!['ENOENT', 'ENAMETOOLONG'].includes(errorCode(error)!)) throw error;
   });
   const own = photoEditFile(folder, from);
   await inTurn(own, async () => {
@@ -87,9 +88,9 @@ export async function keepFormerEdit(folder: string, { from, path, takenAt }: Om
 export async function deletePhotoEdit(folder: string, photoId: string) {
   const file = photoEditFile(folder, photoId);
   return inTurn(file, async () => {
-    await rm(file, { force: true }).catch((error: NodeJS.ErrnoException) => {
+    await rm(file, { force: true }).catch((error) => {
       // Such as the name that earlier versions would have made of a long path: it was never written.
-      if (error.code !== 'ENAMETOOLONG') throw error;
+      if (errorCode(error) !== 'ENAMETOOLONG') throw error;
     });
     readable.set(file, true);
   });
@@ -140,7 +141,7 @@ async function setAside(file: string) {
     console.error(`[editor] an edit that could not be read was kept as ${aside}`);
   } catch (error) {
     // It was set aside before a write that failed.
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    if (errorCode(error) !== 'ENOENT') throw error;
   }
 }
 
