@@ -1,8 +1,9 @@
 import type { AlbumChangeStamp, AlbumWriteAnswer } from '#shared/cloud-album-types';
+import { createQueues } from '#shared/queues';
 import type { Outcome } from './ask';
 
-/** By album, the write that the next one waits for. */
-const lastWrites = new Map<number, Promise<unknown>>();
+/** By album. */
+const writes = createQueues<number>();
 /** By album, what became of each stamp through this page's own writes. */
 const successors = new Map<number, Map<AlbumChangeStamp, AlbumChangeStamp>>();
 
@@ -16,9 +17,7 @@ export function writeAlbum(
   readAt: AlbumChangeStamp | undefined,
   write: (expectedUpdatedAt?: AlbumChangeStamp) => Promise<Outcome<AlbumWriteAnswer | undefined>>,
 ) {
-  const before = lastWrites.get(albumId);
-  const work = (async () => {
-    await before?.catch(() => {});
+  return writes.inTurn(albumId, async () => {
     const known = successors.get(albumId) ?? new Map<AlbumChangeStamp, AlbumChangeStamp>();
     let expected = readAt;
     while (expected !== undefined && known.has(expected)) expected = known.get(expected);
@@ -28,7 +27,5 @@ export function writeAlbum(
       successors.set(albumId, known.set(expected, next));
     }
     return answer;
-  })();
-  lastWrites.set(albumId, work);
-  return work;
+  });
 }

@@ -5,6 +5,7 @@ import type {
   PhotoMetaItem,
   PhotoMetaUpdate,
 } from '#shared/cloud-link-types';
+import { createQueues } from '#shared/queues';
 import { toIpcSafe } from '../../lib/ipc-clone';
 import { askForData, read, telling, told, whileBusy, writeForData, type Told } from './ask';
 import { state } from './state';
@@ -18,8 +19,8 @@ export const photoMetaMap = (albumId: number): ReadonlyMap<string, PhotoMetaItem
 
 /** Up to which change of the album's photos their marks are known. */
 const knownUpTo = new WeakMap<ReadonlyMap<string, PhotoMetaItem>, number>();
-/** The newest answers must come last. */
-const turns = new Map<number, Promise<unknown>>();
+/** By album: the newest answers must come last. */
+const loads = createQueues<number>();
 
 export interface LoadOptions {
   includeHidden?: boolean;
@@ -28,12 +29,8 @@ export interface LoadOptions {
 }
 
 /** What was known of the album stays when a page fails. */
-export function loadPhotoMeta(albumId: number, options?: LoadOptions) {
-  const load = () => readPhotoMeta(albumId, options);
-  const loaded = (turns.get(albumId) ?? Promise.resolve()).then(load, load);
-  turns.set(albumId, loaded);
-  return loaded;
-}
+export const loadPhotoMeta = (albumId: number, options?: LoadOptions) =>
+  loads.inTurn(albumId, () => readPhotoMeta(albumId, options));
 
 async function readPhotoMeta(albumId: number, { includeHidden = true, changesOnly }: LoadOptions = {}) {
   const known = photoMetaMap(albumId);

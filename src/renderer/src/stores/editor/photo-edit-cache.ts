@@ -1,4 +1,5 @@
 import type { PhotoEditSnapshot } from '#shared/photo-edit-types';
+import { createQueues } from '#shared/queues';
 import { failureText } from '../../lib/failure-text';
 import { counters } from './counters';
 import { persistedToSnapshot, snapshotToPersisted } from './photo-edit-record';
@@ -17,8 +18,8 @@ export const UNREADABLE = '这张照片的修图记录无法读取，已按未�
 /** The edits of the photos seen last, newest last. The open one stays, and what is not in its file yet with all after it. */
 const photoEditCache = new Map<string, PhotoEditSnapshot>();
 const unsaved = new Map<string, { since: number; timer?: ReturnType<typeof setTimeout> }>();
-/** What the photo's edit file is going through: one thing after the other, the newest content last. */
-const fileWork = new Map<string, Promise<unknown>>();
+/** What the photos' edit files are going through, the newest content last. */
+const fileWork = createQueues<string>();
 const unreadable = new Set<string>();
 /** By photo, why its last write failed; the newest failure last. */
 const refused = new Map<string, string>();
@@ -34,7 +35,7 @@ export function cachePhotoEdit(photoId: string, edit: PhotoEditSnapshot) {
   photoEditCache.set(photoId, edit);
   for (const oldId of photoEditCache.keys()) {
     if (oldId === counters.editPhotoId) continue;
-    if (photoEditCache.size <= MAX_CACHED_EDITS || unsaved.has(oldId) || fileWork.has(oldId)) break;
+    if (photoEditCache.size <= MAX_CACHED_EDITS || unsaved.has(oldId) || fileWork.last.has(oldId)) break;
     photoEditCache.delete(oldId);
   }
 }
@@ -95,7 +96,7 @@ export async function readFirst(work: () => Promise<void>) {
 /** Answers whether the file holds the photo's newest edit now. */
 export function persistPhotoEditNow(photoId: string): Promise<boolean> {
   clearTimeout(unsaved.get(photoId)?.timer);
-  return queueFileWork(photoId, async () => {
+  return fileWork.inTurn(photoId, async () => {
     const edit = photoEditCache.get(photoId);
     if (!edit || !unsaved.has(photoId)) return true;
     clearTimeout(unsaved.get(photoId)?.timer);
@@ -132,14 +133,14 @@ export const editFileTrouble = (): string | null =>
   (counters.editPhotoId && hasUnreadableEdit(counters.editPhotoId) ? UNREADABLE : null);
 
 /** The photos whose newest edit is not in its file yet. */
-export const unsavedPhotoIds = () => [...new Set([...unsaved.keys(), ...fileWork.keys()])];
+export const unsavedPhotoIds = () => [...new Set([...unsaved.keys(), ...fileWork.last.keys()])];
 
 /** Forgets the edit, and lets nothing that was on its way come back after `removeFile`. */
 export async function forgetPhotoEdit(photoId: string, removeFile: () => Promise<void>) {
   const edit = photoEditCache.get(photoId);
   forget(photoId);
   try {
-    await queueFileWork(photoId, async () => {
+    await fileWork.inTurn(photoId, async () => {
       await removeFile();
       forget(photoId);
     });
@@ -156,17 +157,6 @@ function forget(photoId: string) {
   unsaved.delete(photoId);
   withdrawFailure(photoId);
   photoEditCache.delete(photoId);
-}
-
-function queueFileWork<Result>(photoId: string, job: () => Promise<Result>): Promise<Result> {
-  const done = (fileWork.get(photoId) ?? Promise.resolve()).then(job);
-  const ended = done
-    .catch(() => {})
-    .then(() => {
-      if (fileWork.get(photoId) === ended) fileWork.delete(photoId);
-    });
-  fileWork.set(photoId, ended);
-  return done;
 }
 
 /**
