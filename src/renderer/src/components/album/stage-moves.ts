@@ -1,5 +1,6 @@
 import { ref, type ShallowRef } from 'vue';
 import { clamp } from '#shared/clamp';
+import { arrowSteps } from '../../lib/arrow-keys';
 
 /** In fractions of the stage. */
 export interface StagePlace {
@@ -7,13 +8,7 @@ export interface StagePlace {
   top: number;
 }
 
-/** What the arrow keys move, in percent; ten times as much with Shift. */
-const KEY_MOVES: Record<string, [left: number, top: number]> = {
-  ArrowLeft: [-1, 0],
-  ArrowRight: [1, 0],
-  ArrowUp: [0, -1],
-  ArrowDown: [0, 1],
-};
+const KEY_STEP = 0.01;
 
 /** Pointer and arrow keys move what lies on a stage. Its centre follows the pointer. */
 export function useStageMoves(
@@ -39,13 +34,12 @@ export function useStageMoves(
 
   /** True when the key was one of these. */
   function moveByKey(event: KeyboardEvent, id: number, from: StagePlace): boolean {
-    const move = KEY_MOVES[event.key];
-    if (!move) return false;
+    const steps = arrowSteps(event);
+    if (!steps) return false;
     event.preventDefault();
-    const step = event.shiftKey ? 0.1 : 0.01;
     moveTo(id, {
-      left: clamp(from.left + move[0] * step, 0, 1),
-      top: clamp(from.top + move[1] * step, 0, 1),
+      left: clamp(from.left + steps.x * KEY_STEP, 0, 1),
+      top: clamp(from.top + steps.y * KEY_STEP, 0, 1),
     });
     return true;
   }
