@@ -9,3 +9,5 @@ export interface Size {
 }
 
 export interface Rect extends Point, Size {}
+
+export const longEdge = ({ width, height }: Size) => Math.max(width, height);

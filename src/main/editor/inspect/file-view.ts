@@ -3,7 +3,7 @@ import type { EditGeometry } from '#shared/editor-types';
 import { inspectSharedCacheKey } from '#shared/inspect-grade-cache-key';
 import { inspectSourceAllowsRegionDecode } from '#shared/inspect-overlay';
 import { inspectDisplayedBeatsPreview, type PixelRect } from '#shared/preview-inspect-tiles';
-import type { Size } from '#shared/rect';
+import { longEdge, type Size } from '#shared/rect';
 import type { StoredRegion } from '../decode/photo-codec';
 import { identifyDecode } from '../decode/decode-identity';
 import { sourceSizeOfFile } from '../decode-preview';
@@ -65,5 +65,3 @@ export async function planFileView(
   });
   return { ...plan, source, revision: createHash('sha1').update(shared).digest('base64') };
 }
-
-const longEdge = ({ width, height }: Size) => Math.max(width, height);

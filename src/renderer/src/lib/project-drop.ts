@@ -1,3 +1,5 @@
+import { withoutTrailingSeparators } from './project-naming';
+
 /** "folder": a folder project of it. "selection": a project of exactly the dropped files. */
 export type DropKind = 'folder' | 'selection' | 'empty';
 
@@ -7,8 +9,6 @@ export interface DropHintOptions {
   fileCount: number;
   projectName?: string;
 }
-
-const withoutTrailingSeparators = (path: string) => path.replace(/[\\/]+$/, '');
 
 /** The root is the dropped folder itself, or only the folder that the dropped files lie in. */
 export function classifyDropAgainstRoot(paths: readonly string[], root: string | null): DropKind {

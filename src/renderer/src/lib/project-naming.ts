@@ -3,7 +3,7 @@ import { PHOTO_EXTENSIONS } from '#shared/photo-files';
 const UNNAMED = '未命名项目';
 const imageExtension = new RegExp(`\\.(${PHOTO_EXTENSIONS.join('|')})$`, 'i');
 
-const withoutTrailingSeparators = (path: string) => path.replace(/[\\/]+$/, '');
+export const withoutTrailingSeparators = (path: string) => path.replace(/[\\/]+$/, '');
 const partsOf = (path: string) => path.split(/[\\/]/).filter(Boolean);
 
 /** Paths of either kind of system. */

@@ -97,7 +97,7 @@ function merged<Draft extends object>(came: Draft, draft: Draft, baseline: Draft
   return { ...came, ...Object.fromEntries(own.map((key) => [key, draft[key]])) };
 }
 
-const whole = (value: number) => Math.max(Math.floor(value) || 0, 0);
+export const wholeCount = (value: number) => Math.max(Math.floor(value) || 0, 0);
 
 /** The service's refusals of a change that was made on an older state of the album. */
 export const isStaleWrite = (message: string) => /其他人修改|刷新/.test(message);
@@ -182,7 +182,7 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
   function patchBrowseDraft(change: Partial<AlbumBrowseDraft>) {
     const next = { ...browseDraft.value, ...change };
     if ('increaseHours' in change || 'hourlyIncreaseRate' in change) {
-      next.estimatedIncrease = whole(next.increaseHours) * whole(next.hourlyIncreaseRate);
+      next.estimatedIncrease = wholeCount(next.increaseHours) * wholeCount(next.hourlyIncreaseRate);
     }
     browseDraft.value = next;
     followChange();
@@ -255,10 +255,10 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
     const answer = await cloudLink.updateAlbumViewSettings({
       ...sent,
       albumId: id,
-      manualViewCount: whole(sent.manualViewCount),
-      increaseHours: whole(sent.increaseHours),
-      hourlyIncreaseRate: whole(sent.hourlyIncreaseRate),
-      estimatedIncrease: whole(sent.estimatedIncrease),
+      manualViewCount: wholeCount(sent.manualViewCount),
+      increaseHours: wholeCount(sent.increaseHours),
+      hourlyIncreaseRate: wholeCount(sent.hourlyIncreaseRate),
+      estimatedIncrease: wholeCount(sent.estimatedIncrease),
     });
     if (!answer.ok) return answer.message;
     if (own !== epoch) return null;

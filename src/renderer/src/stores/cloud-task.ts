@@ -279,8 +279,6 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
     const failure = await claims.whileSending(target, async (conflict) => {
       try {
         const file = await editor.exportFinished(folder);
-        // The user has left the photo before it was there.
-        if (!file) return '照片还没有打开';
         const reason = (await conflict) ?? (await sendBack(target, file.path));
         if (!reason) showsFinished = file.isCurrent;
         return reason;

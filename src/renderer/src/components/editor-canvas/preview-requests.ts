@@ -7,11 +7,10 @@ import {
   PREVIEW_REFINE_IDLE_MS,
   type PreviewUpgradeTarget,
 } from '#shared/preview-refine-schedule';
-import type { Size } from '#shared/rect';
+import { longEdge, type Size } from '#shared/rect';
 import { useEditorStore } from '../../stores/editor';
 import { useLibraryStore } from '../../stores/library';
 import { usePreviewPreferencesStore } from '../../stores/preview-preferences';
-import { longEdge } from './shown-frame';
 
 /** A larger preview than this is decoded anew when the machine must get by with less. */
 const ALWAYS_AFFORDED_EDGE = 1920;

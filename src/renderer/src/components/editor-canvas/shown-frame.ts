@@ -1,7 +1,7 @@
 import { computed, shallowRef, watch } from 'vue';
 import { displayedFrame } from '#shared/displayed-frame';
 import { defaultGeometry, type EditGeometry } from '#shared/editor-types';
-import type { Size } from '#shared/rect';
+import { longEdge, type Size } from '#shared/rect';
 import { useEditorStore } from '../../stores/editor';
 import type { FrameView } from './frame-view';
 
@@ -91,8 +91,6 @@ export function useShownFrame() {
 export function sameSize(last: Size | undefined, next: Size): Size {
   return last && last.width === next.width && last.height === next.height ? last : next;
 }
-
-export const longEdge = ({ width, height }: Size) => Math.max(width, height);
 
 /** Each decode rounds its sides to whole pixels. */
 const differOnlyInSize = (a: Size, b: Size) =>

@@ -2,6 +2,7 @@ import { computed } from 'vue';
 import type { CloudLinkBinding } from '#shared/cloud-link-types';
 import { useCloudLinkStore } from '../../stores/cloud-link';
 import { useLibraryStore } from '../../stores/library';
+import { byPath } from '../../stores/library/merge';
 import { useWorkspaceStore } from '../../stores/workspace';
 import { showToast } from '../../ui';
 import { takeNamesInAlbum } from '../../utils/names-in-album';
@@ -42,8 +43,8 @@ export function useAlbumUpload() {
           showToast(`${obstacle}，本次导出没有回传`, { tone: 'error', duration: 8000 });
           return;
         }
-        const byPath = new Map(known.map((photo) => [photo.path, photo]));
-        const sources = photos.map(({ sourcePath: path }) => byPath.get(path) ?? { path });
+        const sent = byPath(known);
+        const sources = photos.map(({ sourcePath: path }) => sent.get(path) ?? { path });
         const names = takeNamesInAlbum({ albumId, folder }, sources);
         const jobs = photos.map(({ destPath, cleanPath }, index) => ({
           localPath: cleanPath ?? destPath,

@@ -12,7 +12,7 @@ import {
 import { unpackPixels } from '#shared/packed-pixels';
 import { isOvertaken } from '#shared/preview-session-types';
 import type { ProcessParams } from '#shared/process-params';
-import type { Size } from '#shared/rect';
+import { longEdge } from '#shared/rect';
 import { freeMemory } from '../../lib/free-memory';
 import { counters } from './counters';
 import { displayGeometry, previewSize } from './framing';
@@ -65,8 +65,6 @@ export function isInspectOverlayCurrent(): boolean {
 }
 
 const isOfNow = (edit: ShownEdit) => edit.params === state.params && edit.framing === framing();
-
-const longEdge = ({ width, height }: Size) => Math.max(width, height);
 
 /**
  * Has the visible part of the photo graded from its file, where that holds more than the preview. Answers whether it is

@@ -4,7 +4,7 @@ import { failureText } from '../../lib/failure-text';
 import { showToast } from '../../lib/toast';
 import { useWorkspaceStore } from '../workspace';
 import { leftOutPaths } from '../workspace/records';
-import { asFound, asMissing, followFiles, inListOrder, isInFolder, mergePhotosByPath } from './merge';
+import { asFound, asMissing, byPath, followFiles, inListOrder, isInFolder, mergePhotosByPath } from './merge';
 import { persistExportedIds, persistMarks, type LibraryState } from './state';
 
 /** Whether the list still belongs to the project that an answer was asked for. */
@@ -298,5 +298,3 @@ export function loadingActions(state: LibraryState) {
     },
   };
 }
-
-const byPath = (photos: readonly LibraryPhoto[]) => new Map(photos.map((photo) => [photo.path, photo]));

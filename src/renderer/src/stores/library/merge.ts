@@ -1,6 +1,9 @@
 import type { LibraryPhoto } from '#shared/library-types';
 import { compareNames, inNameOrder } from '#shared/photo-files';
 
+export const byPath = (photos: readonly LibraryPhoto[]) =>
+  new Map(photos.map((photo) => [photo.path, photo]));
+
 /**
  * Known paths take the incoming record under their old id, since marks and edits hang on it; new ones
  * follow at the end.
@@ -28,7 +31,7 @@ export function followFiles(
   found: readonly LibraryPhoto[],
   folder: string,
 ): readonly LibraryPhoto[] {
-  const before = new Map(known.map((photo) => [photo.path, photo]));
+  const before = byPath(known);
   // Mostly nothing has changed, and a list may be long.
   if (found.every((photo) => isSameFile(photo, before.get(photo.path)))) return known;
   const places = onlyOnes(found);

@@ -2,7 +2,7 @@ import type { LibraryPhoto } from '#shared/library-types';
 import { thumbnailUrl } from '../../lib/thumbnail-url';
 import { useWorkspaceStore } from '../workspace';
 import type { IsCurrent } from './loading';
-import { asFound, asMissing } from './merge';
+import { asFound, asMissing, byPath } from './merge';
 import type { LibraryState } from './state';
 
 /** An unplugged drive fails for all photos in sight together: they are checked together. */
@@ -95,13 +95,12 @@ export function missingActions(state: LibraryState, followLoad: () => IsCurrent)
   };
 }
 
-/** By path. */
-async function findOnDisk(paths: string[]): Promise<Map<string, LibraryPhoto>> {
+async function findOnDisk(paths: string[]) {
   try {
-    return new Map((await api.library.resolvePaths(paths)).map((photo) => [photo.path, photo]));
+    return byPath(await api.library.resolvePaths(paths));
   } catch (failure) {
     console.error('[library] confirmMissing resolve failed:', paths, failure);
-    return new Map();
+    return byPath([]);
   }
 }
 

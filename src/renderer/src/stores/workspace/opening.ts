@@ -7,9 +7,10 @@ import { useLibraryStore } from '../library';
 import {
   asFound,
   asMissing,
+  byPath,
   firstPresent,
-  inListOrder,
   followFiles,
+  inListOrder,
   isInFolder,
   mergePhotosByPath,
 } from '../library/merge';
@@ -219,8 +220,6 @@ export function openingActions(
     },
   };
 }
-
-const byPath = (photos: readonly LibraryPhoto[]) => new Map(photos.map((photo) => [photo.path, photo]));
 
 /** Stands for a chosen photo that was never seen, so that the user learns of it. */
 function missingSource(path: string): LibraryPhoto {
