@@ -1,7 +1,7 @@
 import { PRODUCT_SETTINGS } from './product-settings';
 
 export const HOME_RECOMMEND_THEMES = ['teal', 'cyan', 'blue', 'amber', 'violet', 'gray'] as const;
-export type HomeRecommendTheme = (typeof HOME_RECOMMEND_THEMES)[number];
+type HomeRecommendTheme = (typeof HOME_RECOMMEND_THEMES)[number];
 
 /** One recommendation card of the home screen. */
 export interface HomeRecommendItem {
@@ -22,7 +22,7 @@ export interface HomeRecommendItem {
   enabled: boolean;
 }
 
-export interface ClientFeatureFlags {
+interface ClientFeatureFlags {
   showPanBinding: boolean;
   enableAccountCancel: boolean;
   homeRecommend: HomeRecommendItem[];

@@ -133,7 +133,7 @@ export interface AlbumBeautifyRecord {
   presetId?: number | string;
 }
 
-export type PrefaceMediaType = 'image' | 'video';
+type PrefaceMediaType = 'image' | 'video';
 
 /** An album's opening media as the screens hold them. */
 export interface AlbumMediaSlots {

@@ -1,7 +1,7 @@
 import { clamp } from './clamp';
 import type { CullingDecisionMetrics, CullingScene } from './culling-types';
 
-export type PreferenceKind =
+type PreferenceKind =
   /** An AI pick approved or vetoed. */
   | 'accept_pick'
   | 'reject_pick'

@@ -9,7 +9,7 @@ export interface FaceBox extends NormRect {
 }
 
 /** Normalised like the box; left and right are the subject's own. */
-export type FaceBoxLandmarks = Record<
+type FaceBoxLandmarks = Record<
   'rightEye' | 'leftEye' | 'noseTip' | 'mouthRight' | 'mouthLeft',
   { x: number; y: number }
 >;

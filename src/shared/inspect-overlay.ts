@@ -91,7 +91,7 @@ const MIN_SCALE = 0.01;
 /** A RAW file has no part that could be developed alone. */
 export const inspectSourceAllowsRegionDecode = (sourcePath: string): boolean => !isRawFile(sourcePath);
 
-export interface InspectPresentInput {
+interface InspectPresentInput {
   flags?: Readonly<PreviewFeatureFlags>;
   zoomMode: 'fit' | 'custom';
   zoomPercent: number;

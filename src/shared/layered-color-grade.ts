@@ -35,7 +35,7 @@ export const HSL_BAND_KEYS = [
 
 export type AdditiveScalarKey = (typeof ADDITIVE_SCALAR_KEYS)[number];
 export type HslBandKey = (typeof HSL_BAND_KEYS)[number];
-export type LayeredColorKey = AdditiveScalarKey | HslBandKey;
+type LayeredColorKey = AdditiveScalarKey | HslBandKey;
 
 /** The photographer's own increments: not final values, and not clamped. */
 export type ManualDelta = Record<AdditiveScalarKey, number> & Record<HslBandKey, number[]>;
@@ -72,7 +72,7 @@ export type PhotoGradeRecipe = Omit<GradeSnapshot, 'params' | 'display' | 'rawCh
 export const GRADE_SCHEMA_VERSION = 2;
 
 /** How a stored edit came by its layers. */
-export type GradeCompatMode = 'v2' | 'v1-manual-only' | 'v1-split-heuristic';
+type GradeCompatMode = 'v2' | 'v1-manual-only' | 'v1-split-heuristic';
 
 const COMBINED_MIN = -1;
 const COMBINED_MAX = 1;

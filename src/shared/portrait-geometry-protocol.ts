@@ -3,7 +3,7 @@ import type { EditGeometry } from './editor-types';
 import { acceptReshapeEngineBinding, type ReshapeEngineBinding } from './reshape-engine';
 
 /** a, b, c, d, e, f: x' = a·x + c·y + e, y' = b·x + d·y + f. */
-export type Affinity2D = [number, number, number, number, number, number];
+type Affinity2D = [number, number, number, number, number, number];
 
 export const IDENTITY_AFFINITY2D: Readonly<Affinity2D> = [1, 0, 0, 1, 0, 0];
 export const PORTRAIT_COORD_SPACE_VERSION = 'pellux-portrait-v1';
@@ -56,7 +56,7 @@ export interface RenderRequest {
   displayGeometry?: EditGeometry;
 }
 
-export type GeometryRefusal =
+type GeometryRefusal =
   | 'GEOMETRY_REVISION_MISMATCH'
   | 'GEOMETRY_MISMATCH'
   | 'RENDER_REQUEST_ID_MISMATCH'

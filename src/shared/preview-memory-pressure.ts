@@ -1,7 +1,7 @@
 import { GIB, MIB } from './byte-units';
 import type { PreviewMemorySample } from './preview-perf-metrics';
 
-export type PreviewMemoryPressureReason = 'low-free-memory' | 'preview-cache-budget' | 'refine-rss-growth';
+type PreviewMemoryPressureReason = 'low-free-memory' | 'preview-cache-budget' | 'refine-rss-growth';
 
 /** All sizes in bytes. */
 export interface PreviewMemoryHealth {

@@ -104,7 +104,7 @@ export interface ShellConnection {
   onMessage(listener: (message: ArrayBuffer) => void): void;
 }
 
-export interface SchemeRequest {
+interface SchemeRequest {
   url: URL;
 }
 

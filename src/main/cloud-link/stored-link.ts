@@ -16,7 +16,7 @@ export interface UploadJob {
 }
 
 /** What the link with the albums keeps on this machine. Accounts and albums stand under their numbers. */
-export interface StoredLink {
+interface StoredLink {
   /** Each account has its own; it rests while another one is signed in. */
   links: Record<number, { binding: CloudLinkBinding; enabled: boolean }>;
   /** An album keeps its folder, whatever it is called later. */
