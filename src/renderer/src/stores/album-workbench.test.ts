@@ -100,6 +100,19 @@ test('what is typed during a slow save follows it, under its new stamp', async (
   expect([workbench.draft.description, workbench.isDirty]).toEqual(['ab', false]);
 });
 
+test('a change that is taken back during its save is taken back in the album, too', async () => {
+  const workbench = await opened();
+  let finish = () => {};
+  answers.push(() => new Promise<void>((resolve) => (finish = resolve)));
+  workbench.patchDraft({ description: 'a' });
+  await vi.advanceTimersByTimeAsync(800);
+  workbench.patchDraft({ description: '' });
+  finish();
+  await vi.advanceTimersByTimeAsync(800);
+  expect(sent.map(({ description }) => description)).toEqual(['a', '']);
+  expect(workbench.saveStatus).toBe('saved');
+});
+
 test('a change that is taken back sends nothing; one that can’t be right is refused here', async () => {
   const workbench = await opened();
   workbench.patchDraft({ albumName: '' });
@@ -136,6 +149,21 @@ test('who leaves hears of what was refused, and finds it again in that album alo
   expect([workbench.saveStatus, sent.at(-1)?.description]).toEqual(['saved', 'a']);
   await workbench.load(left);
   expect(workbench.saveStatus).toBe('clean');
+});
+
+test('what could not be saved at first does not come back over what was saved after it', async () => {
+  const workbench = await opened();
+  const left = workbench.albumId!;
+  let refuse = () => {};
+  answers.push(() => new Promise((resolve) => (refuse = () => resolve({ ok: false, message: '网络中断' }))));
+  workbench.patchDraft({ description: 'a' });
+  await vi.advanceTimersByTimeAsync(800);
+  workbench.patchDraft({ description: 'ab' });
+  workbench.leave();
+  refuse();
+  await workbench.load(left);
+  expect(sent.map(({ description }) => description)).toEqual(['a', 'ab']);
+  expect([workbench.saveStatus, workbench.draft.description]).toEqual(['clean', '']);
 });
 
 test('an upload that ends after its panel was left is shown, on its own album alone', async () => {

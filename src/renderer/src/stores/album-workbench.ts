@@ -168,7 +168,8 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
   }
 
   function followChange() {
-    if (isDirty.value) {
+    // What is taken back may just be on its way.
+    if (isDirty.value || saveStatus.value === 'saving') {
       saveStatus.value = 'dirty';
       scheduleSave();
     } else if (saveStatus.value === 'dirty') saveStatus.value = 'clean';
@@ -355,6 +356,8 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
       lastSave = lastSave.then(async () => {
         const problem = await send(save);
         if (problem) keep(save, problem);
+        // It had all that the one before could not bring there.
+        else leftOver.delete(save.place);
       });
     }
     reset();
