@@ -41,9 +41,9 @@ export const editorExport = {
       },
     ],
   ),
-  /** Once an export is likely: it then starts at once. The photo is the first one, with the edit that it may get. */
+  /** Once an export is likely: it then starts at once. Without parameters, the first photo gets those of its own edit. */
   prepareExport: optional(
-    request<void>()((params: Partial<ProcessParams>, sourcePath: string) => [params, sourcePath]),
+    request<void>()((params: Partial<ProcessParams> | null, sourcePath: string) => [params, sourcePath]),
   ),
   onExportProgress: optional(push<ExportProgressEvent>()('editor:exportProgress')),
 

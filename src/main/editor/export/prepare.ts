@@ -10,12 +10,13 @@ const PATIENCE_MS = 60_000;
 
 /** Does for the first photo of an export, while the user chooses, all that doesn't depend on the choice. */
 export const prepareExport = (
-  params: Partial<ProcessParams>,
+  given: Partial<ProcessParams> | null,
   sourcePath: string,
   readEdit: (sourcePath: string) => Promise<PersistedPhotoEdit | null>,
 ): Promise<void> =>
   holdExportMemory(async () => {
     const edit = await readEdit(sourcePath).catch(() => null);
+    const params = given ?? edit?.params ?? {};
     const { temperature: wbTemperature = 0, tint: wbTint = 0 } = params;
     const rawDecode = { ...rawDecodeOptions(edit), wbTemperature, wbTint };
     const rotation = edit?.geometry.rotation;
