@@ -22,11 +22,13 @@ function albumOfProject(): AlbumHere | null {
   return binding && { albumId: binding.albumId, folder: binding.downloadDir };
 }
 
-/** The name by which the album service knows a photo of the open project. */
-export function cloudFileName(photo: LibraryPhoto): string {
+/** Tells the name by which the album service knows a photo of the open project. For many of them at once. */
+function cloudNames(): (photo: LibraryPhoto) => string {
   const album = albumOfProject();
-  return album ? nameInAlbum(album, photo) : fileNameOf(photo.path);
+  return album ? (photo) => nameInAlbum(album, photo) : ({ path }) => fileNameOf(path);
 }
+
+export const cloudFileName = (photo: LibraryPhoto): string => cloudNames()(photo);
 
 /** For a photo that is sent now: no other one may go under its name. */
 export function keepCloudFileName(photo: LibraryPhoto) {
@@ -45,13 +47,12 @@ export function useCloudPhotoStates(): ComputedRef<ReadonlyMap<string, CloudPhot
     const boundHere = cloudLink.isBoundTo(albumId);
     const meta = albumId === undefined ? undefined : cloudLink.photoMetaMap(albumId);
     const exported = new Set(library.exportedIds);
+    const names = library.photos.map(cloudNames());
     // Under the names that the library shows.
-    const uploadedFileNames = new Set(
-      boundHere ? library.photos.map(cloudFileName).filter(cloudLink.isPhotoUploaded) : [],
-    );
+    const uploadedFileNames = new Set(boundHere ? names.filter(cloudLink.isPhotoUploaded) : []);
     return new Map(
-      library.photos.map((photo) => {
-        const fileName = cloudFileName(photo);
+      library.photos.map((photo, index) => {
+        const fileName = names[index];
         const serverStatus = meta?.get(photoNameKey(fileName))?.status;
         // It was read before the photo came here.
         const isOld = !photo.missing && normalizeWorkflowStatus(serverStatus) === 'cloudPending';
@@ -95,7 +96,7 @@ export function useAlbumProgress(states = useCloudPhotoStates()): ComputedRef<Al
     const meta = albumId === undefined ? new Map() : cloudLink.photoMetaMap(albumId);
 
     const { photos } = library;
-    const localNames = new Set(photos.map((photo) => photoNameKey(cloudFileName(photo))));
+    const localNames = new Set(photos.map(cloudNames()).map(photoNameKey));
     const counts = countByCloudPhotoState([...states.value.values()]);
 
     const namesOnService = (status: string) =>
