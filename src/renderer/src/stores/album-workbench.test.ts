@@ -100,18 +100,22 @@ test('what is typed during a slow save follows it, under its new stamp', async (
   expect([workbench.draft.description, workbench.isDirty]).toEqual(['ab', false]);
 });
 
-test('a change that is taken back during its save is taken back in the album, too', async () => {
-  const workbench = await opened();
-  let finish = () => {};
-  answers.push(() => new Promise<void>((resolve) => (finish = resolve)));
-  workbench.patchDraft({ description: 'a' });
-  await vi.advanceTimersByTimeAsync(800);
-  workbench.patchDraft({ description: '' });
-  finish();
-  await vi.advanceTimersByTimeAsync(800);
-  expect(sent.map(({ description }) => description)).toEqual(['a', '']);
-  expect(workbench.saveStatus).toBe('saved');
-});
+test.each([false, true])(
+  'a change that is taken back during its save is taken back in the album, too; page left: %s',
+  async (isLeft) => {
+    const workbench = await opened();
+    let finish = () => {};
+    answers.push(() => new Promise<void>((resolve) => (finish = resolve)));
+    workbench.patchDraft({ description: 'a' });
+    await vi.advanceTimersByTimeAsync(800);
+    workbench.patchDraft({ description: '' });
+    if (isLeft) workbench.leave();
+    finish();
+    await vi.advanceTimersByTimeAsync(800);
+    expect(sent.map(({ description }) => description)).toEqual(['a', '']);
+    expect(workbench.saveStatus).toBe(isLeft ? 'clean' : 'saved');
+  },
+);
 
 test('a change that is taken back sends nothing; one that can’t be right is refused here', async () => {
   const workbench = await opened();

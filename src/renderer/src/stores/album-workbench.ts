@@ -196,20 +196,26 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
     if (project) Object.assign(project, fields);
   }
 
+  /** The album may have it in a moment: a draft that is like what was there before still has to be sent. */
+  let onItsWay: { epoch: number; draft: AlbumDetailDraft; browseDraft: AlbumBrowseDraft } | undefined;
+
   /** As it is now; null when there is nothing to send. */
   function currentSave() {
     if (albumId.value === null || !detail.value) return null;
+    const sent = onItsWay?.epoch === epoch ? onItsWay : undefined;
+    const differs = <Draft extends object>(now: Draft, ...others: (Draft | undefined)[]) =>
+      others.some((other) => other && !isEqual(now, other));
     return {
       epoch,
       place: placeOf(albumId.value),
       albumId: albumId.value,
       detail: detail.value,
       draft: draft.value,
-      isDetailDirty: !isEqual(draft.value, baseline.value),
+      isDetailDirty: differs(draft.value, baseline.value, sent?.draft),
       baseline: baseline.value,
       browseDraft: browseDraft.value,
       browseBaseline: browseBaseline.value,
-      isBrowseDirty: !isEqual(browseDraft.value, browseBaseline.value),
+      isBrowseDirty: differs(browseDraft.value, browseBaseline.value, sent?.browseDraft),
     };
   }
   type Save = NonNullable<ReturnType<typeof currentSave>>;
@@ -321,7 +327,9 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
       }
       saveStatus.value = 'saving';
       saveMessage.value = null;
+      onItsWay = save;
       const problem = await send(save);
+      onItsWay = undefined;
       if (save.epoch !== epoch) {
         if (problem) keep(save, problem);
         return;
