@@ -107,16 +107,12 @@ export function layOutBrandGrid(
   return { width, height, fit, fontSize, labels };
 }
 
-export function drawBrandGrid(canvas: HTMLCanvasElement, grid: BrandGridLayout, density: BrandGridDensity) {
+export function drawBrandGrid(grid: BrandGridLayout, density: BrandGridDensity): ImageBitmap {
   const ratio = Math.min(MAX_PIXEL_RATIO, devicePixelRatio || 1);
   const width = Math.max(1, Math.round(grid.width * ratio));
   const height = Math.max(1, Math.round(grid.height * ratio));
-  if (canvas.width !== width) canvas.width = width;
-  if (canvas.height !== height) canvas.height = height;
-
-  const context = canvas.getContext('2d')!;
-  context.resetTransform();
-  context.clearRect(0, 0, width, height);
+  const drawing = new OffscreenCanvas(width, height);
+  const context = drawing.getContext('2d')!;
   context.font = `500 ${Math.max(8, grid.fontSize)}px ${FONTS}`;
   context.textAlign = 'center';
   context.textBaseline = 'middle';
@@ -129,4 +125,5 @@ export function drawBrandGrid(canvas: HTMLCanvasElement, grid: BrandGridLayout, 
     context.strokeText(LABEL, 0, 0);
     context.fillText(LABEL, 0, 0);
   }
+  return drawing.transferToImageBitmap();
 }
