@@ -83,6 +83,8 @@ export function useAlbumProgress(states = useCloudPhotoStates()): ComputedRef<Al
   const waitsSince = computed(() =>
     cloudLink.isBoundTo(openAlbumId.value) ? cloudLink.snapshot!.oldestPendingCtime : null,
   );
+  /** Apart from the figures, which would follow each new snapshot of the link. */
+  const isCounted = computed(() => cloudLink.snapshot?.boundMachineCount != null);
   // Without the marks, nothing tells of photos that aren't in the project.
   watch([openAlbumId, waitsSince], ([id]) => id && void cloudLink.loadPhotoMeta(id, { changesOnly: true }), {
     immediate: true,
@@ -107,8 +109,7 @@ export function useAlbumProgress(states = useCloudPhotoStates()): ComputedRef<Al
     const present = photos.filter(({ missing }) => !missing).length;
     const notHere = namesOnService('cloudPending').filter((name) => !localNames.has(name)).length;
     // The project's count is as old as the last list of albums: photos taken out since don't come again.
-    const isComplete =
-      boundHere && cloudLink.snapshot?.boundMachineCount != null && waitsSince.value === null;
+    const isComplete = boundHere && isCounted.value && waitsSince.value === null;
     const cloudPending =
       isManual && !isComplete ? Math.max((project.pendingCount ?? 0) - present, notHere, 0) : 0;
     const oldestPendingCtime = cloudPending > 0 ? waitsSince.value : null;

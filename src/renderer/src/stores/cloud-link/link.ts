@@ -14,7 +14,7 @@ import { useAuthStore } from '../auth';
 import { useLibraryStore } from '../library';
 import { useWorkspaceStore } from '../workspace';
 import { ask, read, telling, told, whileBusy, write, writeForData, type Told } from './ask';
-import { EXPORT_AND_UPLOAD_KEY, forgetAlbums, state, uploadedNameSet } from './state';
+import { boundAlbumId, EXPORT_AND_UPLOAD_KEY, forgetAlbums, state, uploadedNameSet } from './state';
 
 const MAX_TRANSFERS = 200;
 
@@ -106,7 +106,7 @@ function mergeUploaded({ albumId, fileNames }: { albumId: number; fileNames: str
 
 /** Whether this machine works for that album. */
 export const isBoundTo = (albumId: number | undefined): boolean =>
-  albumId !== undefined && state.snapshot?.binding?.albumId === albumId;
+  albumId !== undefined && boundAlbumId.value === albumId;
 
 /** Why a photo that was exported for that album can't go there any more; null when it can. */
 export function whatKeepsFrom(albumId: number): string | null {
@@ -196,7 +196,7 @@ export async function retry(itemId: string): Promise<void> {
 
 /** To the bound album. True when every photo went up. */
 export async function uploadExportedPaths(jobs: CloudUploadJob[]): Promise<boolean> {
-  const albumId = state.snapshot?.binding?.albumId;
+  const albumId = boundAlbumId.value;
   if (!albumId || jobs.length === 0) return false;
   const answer = await uploadToAlbum(albumId, jobs);
   return answer.ok && answer.result.failed === 0;

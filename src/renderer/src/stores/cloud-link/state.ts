@@ -47,8 +47,9 @@ export function forgetAlbums() {
   state.albumsStatus = 'idle';
 }
 
+// Each transfer brings new snapshots: what only follows from a part of them must not be worked out anew each time.
+export const boundAlbumId = computed(() => state.snapshot?.binding?.albumId);
 const transferItems = computed(() => state.snapshot?.transferItems ?? []);
-// The set is a new one only when the names change, and not with each transfer.
 const uploadedFileNames = computed(() => state.snapshot?.uploadedFileNames);
 export const uploadedNameSet = computed<ReadonlySet<string>>(() => new Set(uploadedFileNames.value));
 
