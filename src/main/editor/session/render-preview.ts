@@ -21,7 +21,7 @@ import { isRenderRequestCurrent, noteDrag, noteRenderRequestStarted } from '../r
 import type { EditContext } from '../stages/apply-edit';
 import { LACKED_SKY } from '../stages/image';
 import { ensureFindings } from './mattes';
-import { activeSession, NO_SESSION, sessionFor, type Session } from './state';
+import { activeSession, NO_SESSION, sessionFor, type DragProxy, type Session } from './state';
 
 /** Ends the work of the newest request as soon as another one makes it useless. */
 let newest = new AbortController();
@@ -161,11 +161,15 @@ const pictureOf = ({ preview, autoColorBase }: Session): RgbFrame => ({
   rgb: autoColorBase?.rgb ?? preview.rgb,
 });
 
-async function dragProxyOf(session: Session): Promise<RgbFrame> {
+/** One that is still being made serves whoever asks for it meanwhile. */
+function dragProxyOf(session: Session): Promise<RgbFrame> {
   const { rgb, width, height } = pictureOf(session);
-  const known = session.dragProxy;
-  if (known?.of === rgb) return known.frame;
-  const frame = await buildDragProxyFromRgb(rgb, width, height);
-  session.dragProxy = { of: rgb, frame };
-  return frame;
+  if (session.dragProxy?.of === rgb) return session.dragProxy.made;
+  const proxy: DragProxy = { of: rgb, made: buildDragProxyFromRgb(rgb, width, height) };
+  session.dragProxy = proxy;
+  proxy.made.then(
+    (frame) => (proxy.frame = frame),
+    () => session.dragProxy === proxy && (session.dragProxy = null),
+  );
+  return proxy.made;
 }

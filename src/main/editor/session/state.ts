@@ -28,7 +28,15 @@ export interface Session {
   lastReport: PreviewStageReport | null;
   /** Makes the cached outputs of the last full frame anew. */
   gradeAgain: (() => Promise<unknown>) | null;
-  dragProxy: { of: Float32Array; frame: RgbFrame } | null;
+  dragProxy: DragProxy | null;
+}
+
+/** The small picture from which the frames that follow the hand are rendered. */
+export interface DragProxy {
+  of: Float32Array;
+  made: Promise<RgbFrame>;
+  /** Once it is there. */
+  frame?: RgbFrame;
 }
 
 export const NO_SESSION = 'no active preview session';
