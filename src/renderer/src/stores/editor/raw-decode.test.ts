@@ -115,6 +115,23 @@ test('a failure leaves the choice as it was, and another photo takes no answer',
   expect(files.get('b')).toBeUndefined();
 });
 
+test('a photo that is left while it is being developed keeps what was chosen', async () => {
+  const { editor, files, pass, open, developed } = await startWithRaw();
+  void editor.setRawWbMode('cloudy');
+  void editor.setRawLensCorrect(false);
+  await pass(300);
+  await open(photo('b', { path: '/photos/b.dng' }));
+  await pass(3000);
+  expect(editor).toMatchObject({ rawWbMode: 'as_shot', lensCorrect: true });
+  const choices = { rawSource: 'libraw', rawWbMode: 'cloudy', lensCorrect: false } as const;
+  expect(files.get('raw')).toMatchObject(choices);
+  expect(files.get('b')).toBeUndefined();
+  await open(raw);
+  await pass(3000);
+  expect(editor).toMatchObject(choices);
+  expect(developed()).toMatchObject(choices);
+});
+
 test('white balance that could not be developed is told until it could', async () => {
   let broken = true;
   const { editor, pass } = await startWithRaw({
