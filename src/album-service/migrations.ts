@@ -229,4 +229,7 @@ export const migrations = [
      UPDATE records SET change = 1 + (SELECT max(change) FROM records AS r WHERE r.album_id = records.album_id)
      WHERE id = old.record_id;
    END;`,
+
+  `-- The device from which the finished photo came.
+   ALTER TABLE records ADD COLUMN finished_on TEXT;`,
 ];

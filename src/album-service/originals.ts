@@ -21,6 +21,8 @@ interface RecordRow {
   original_size: number;
   finished_key: string | null;
   finished_by: number | null;
+  finished_at: number | null;
+  finished_on: string | null;
   rejected: number;
   hidden: number;
   created_at: number;
@@ -107,13 +109,19 @@ export function originalWork(service: Service) {
         .run(deviceId, albumId);
     },
 
-    async uploadFinished({ albumId, originalFileName, fileName }, { userId, file }) {
+    async uploadFinished({ albumId, originalFileName, fileName, seenBeforeMs }, { userId, deviceId, file }) {
       albums.enter(albumId, userId);
       const { key, size } = await files.receive(`albums/${albumId}`, file);
       let replaced: string | null | undefined;
       try {
         // Another machine may have sent the same photo meanwhile.
         const record = findRecords(albumId, userId)(originalFileName);
+        const isNews =
+          seenBeforeMs !== undefined &&
+          record?.finished_at != null &&
+          record.finished_on !== deviceId &&
+          record.finished_at > now() - seenBeforeMs;
+        if (isNews) throw new Refusal('其他机器已回传这张照片，重试会用本机的成片替换它', 409);
         replaced = record?.finished_key;
         const id =
           record?.id ??
@@ -123,9 +131,9 @@ export function originalWork(service: Service) {
         database
           .prepare(
             `UPDATE records SET finished_key = ?, finished_name = ?, finished_size = ?, finished_at = ?,
-               finished_by = ? WHERE id = ?`,
+               finished_by = ?, finished_on = ? WHERE id = ?`,
           )
-          .run(key, fileName, size, now(), userId, id);
+          .run(key, fileName, size, now(), userId, deviceId, id);
       } catch (error) {
         await files.remove(key);
         throw error;

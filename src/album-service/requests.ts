@@ -88,10 +88,10 @@ const readQuery = (c: Context) =>
     ]),
   );
 
-/** Only ids are numbers in a form. */
+/** Only ids and times are numbers in a form. */
 const readFields = (fields: Record<string, string>) =>
   Object.fromEntries(
-    Object.entries(fields).map(([name, value]) => [name, name.endsWith('Id') ? Number(value) : value]),
+    Object.entries(fields).map(([name, value]) => [name, /(Id|Ms)$/.test(name) ? Number(value) : value]),
   );
 
 async function readBody(c: Context): Promise<Record<string, unknown>> {

@@ -132,10 +132,14 @@ export const albumServiceRequests = {
   confirmOriginals: post<void, OfAlbum & { recordIds: number[] }>('pc/retouch/confirmOriginals'),
   /** All originals wait for the machine again, as for a new folder. */
   resetOriginals: post<void, OfAlbum>('pc/retouch/resetOriginals'),
-  /** `originalFileName` is whole and names the record; viewers read `fileName`. */
-  uploadFinished: upload<void, OfAlbum & { originalFileName: string; fileName: string }>(
-    'pc/retouch/uploadFinished',
-  ),
+  /**
+   * `originalFileName` is whole and names the record; viewers read `fileName`. With `seenBeforeMs`, how long ago the
+   * machine saw what the album had, it is refused if another machine has sent the photo since.
+   */
+  uploadFinished: upload<
+    void,
+    OfAlbum & { originalFileName: string; fileName: string; seenBeforeMs?: number }
+  >('pc/retouch/uploadFinished'),
   /** The whole names of all photos sent back, by whichever machine. */
   listFinished: get<string[], OfAlbum>('pc/retouch/finished'),
   presenceHeartbeat: post<{ boundMachineCount: number; oldestPendingCtime: number | null }, OfAlbum>(

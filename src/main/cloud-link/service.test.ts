@@ -175,6 +175,47 @@ test('an upload that broke off goes on after a restart, and one that is refused 
   });
 });
 
+test('a photo that waited to be sent takes the place of what came meanwhile only if the user wants that', async () => {
+  const album = await newAlbum('离线', ['a.jpg', 'b.jpg']);
+  const [seen, unseen] = album.names;
+  const write = async (content: string) => {
+    const localPath = join(folder, `${content}.jpg`);
+    await writeFile(localPath, content);
+    return localPath;
+  };
+  const finishElsewhere = async (originalFileName: string) => {
+    service.clock.now += 60_000;
+    const file = await write('elsewhere');
+    const args = { albumId: album.albumId, originalFileName, fileName: 'a.jpg' };
+    expect(await helper.upload('uploadFinished', { file, args })).toMatchObject({ ok: true });
+  };
+  const inAlbum = async () => {
+    const files = join(service.folder, 'files', 'albums', String(album.albumId));
+    const contents = (await readdir(files)).map((name) => readFile(join(files, name), 'utf8'));
+    return (await Promise.all(contents)).filter((content) => content.length < size).sort();
+  };
+
+  await finishElsewhere(seen);
+  const before = openMachine(owner, 'studio');
+  await before.link.bindAlbum(album);
+  await vi.waitFor(() => expect(before.link.snapshot().uploadedFileNames).toEqual([seen]));
+  service.switches.cut = true;
+  const localPath = await write('here');
+  const jobs = album.names.map((originalFileName) => ({ localPath, originalFileName }));
+  expect((await before.link.upload(album.albumId, jobs)).data).toEqual({ succeeded: 0, failed: 2 });
+  await before.link.close();
+  delete service.switches.cut;
+  await finishElsewhere(unseen);
+
+  const { link, rows, statusOf } = openMachine(owner, 'studio');
+  await vi.waitFor(() => expect([seen, unseen].map(statusOf)).toEqual(['success', 'failed']));
+  expect(rows.get(unseen)!.error).toContain('其他机器已回传');
+  expect(await inAlbum()).toEqual(['elsewhere', 'here']);
+  link.retry(rows.get(unseen)!.id);
+  await vi.waitFor(() => expect(statusOf(unseen)).toBe('success'));
+  expect(await inAlbum()).toEqual(['here', 'here']);
+});
+
 test('a photo that somebody waits for goes up before hundreds of others', async () => {
   const album = await newAlbum('打包', []);
   const { link } = openMachine(owner, 'studio');

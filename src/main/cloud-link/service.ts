@@ -61,6 +61,8 @@ export function createLinkService({ service, session, push, file, pictures }: Li
   /** Null: nobody is signed in, or the service hasn't told yet who is. */
   let userId: number | null = null;
   let news = NO_NEWS;
+  /** When the album was asked for its finished photos; 0 before the first answer. */
+  let newsAt = 0;
   /** Ends with the binding, the switch and the session: what still comes in then changes nothing. */
   let work = new AbortController();
   let pass: { end: Promise<PassEnd>; signal: AbortSignal } | null = null;
@@ -124,6 +126,7 @@ export function createLinkService({ service, session, push, file, pictures }: Li
     uploads.stop();
     userId = null;
     news = NO_NEWS;
+    newsAt = 0;
     transfers.keep(() => false);
     publish();
     void sync();
@@ -158,11 +161,13 @@ export function createLinkService({ service, session, push, file, pictures }: Li
     const albumId = link()?.binding.albumId;
     if (albumId === undefined) return;
     const before = news.uploadedFileNames;
+    const askedAt = Date.now();
     const [presence, finished] = await Promise.all([
       session.ask('presenceHeartbeat', { args: { albumId } }),
       session.ask('listFinished', { args: { albumId } }),
     ]);
     if (signal.aborted || isClosed(presence)) return;
+    if (finished?.data) newsAt = askedAt;
     learn({
       ...presence?.data,
       // The album is open again.
@@ -229,6 +234,7 @@ export function createLinkService({ service, session, push, file, pictures }: Li
       pass = { end: end.then(() => null), signal: AbortSignal.abort() };
     }
     news = NO_NEWS;
+    newsAt = 0;
     transfers.keep(({ kind }) => kind === 'upload');
   }
 
@@ -319,7 +325,8 @@ export function createLinkService({ service, session, push, file, pictures }: Li
     async upload(albumId: number, jobs: readonly CloudUploadJob[]): Promise<AuthResult<CloudUploadAnswer>> {
       const user = await identify();
       if (user === null) return { ok: false, message: NO_CONNECTION };
-      return { ok: true, data: await uploads.add(user, albumId, jobs) };
+      const seenAt = link()?.binding.albumId === albumId ? newsAt : 0;
+      return { ok: true, data: await uploads.add(user, albumId, jobs, seenAt) };
     },
 
     /** What is under way goes on at the next start. */

@@ -13,6 +13,8 @@ export interface UploadJob {
   localPath: string;
   /** Whole: it names the photo in the album. */
   originalFileName: string;
+  /** When this machine last saw, before the export, what the album had. */
+  seenAt?: number;
 }
 
 /** What the link with the albums keeps on this machine. Accounts and albums stand under their numbers. */

@@ -58,19 +58,26 @@ export function createUploads({ service, session, transfers, jobs, save, onSent 
   }
 
   /** True when the album has the photo. */
-  async function send(job: UploadJob, signal: AbortSignal): Promise<boolean> {
+  async function send(job: UploadJob, signal: AbortSignal, isLate: boolean): Promise<boolean> {
     const row = rowOf(job);
-    const { albumId, localPath, originalFileName } = job;
+    const { albumId, localPath, originalFileName, seenAt = 0 } = job;
     // It has been exported anew meanwhile.
     if (!jobs.includes(job)) return true;
     // The session under which it waited has ended: it is no business of the next one.
     if (signal.aborted) return false;
     try {
       transfers.put({ ...row, status: 'running' });
+      const args = {
+        albumId,
+        originalFileName,
+        fileName: finishedName(job),
+        // Nobody looks on: what came into the album meanwhile stays.
+        ...(isLate && { seenBeforeMs: Date.now() - seenAt }),
+      };
       const answer = await session.run((token) =>
         service.upload(
           'uploadFinished',
-          { token, file: localPath, args: { albumId, originalFileName, fileName: finishedName(job) } },
+          { token, file: localPath, args },
           { signal, onProgress: (done, total) => transfers.progress(row, done / total) },
         ),
       );
@@ -97,31 +104,37 @@ export function createUploads({ service, session, transfers, jobs, save, onSent 
     return false;
   }
 
-  async function run(job: UploadJob, isUrgent = false): Promise<boolean> {
+  async function run(job: UploadJob, { isUrgent = false, isLate = false } = {}): Promise<boolean> {
     const before = lastOf.get(job.id);
     const { signal } = stopping;
     underWay.add(job);
     transfers.put(rowOf(job));
     const work = (async () => {
       await before;
-      return inTurn(() => send(job, signal), isUrgent);
+      return inTurn(() => send(job, signal, isLate), isUrgent);
     })().finally(() => underWay.delete(job));
     lastOf.set(job.id, work);
     return work;
   }
 
-  async function runAll(list: readonly UploadJob[]): Promise<CloudUploadAnswer> {
+  async function runAll(list: readonly UploadJob[], isLate = false): Promise<CloudUploadAnswer> {
     // Somebody waits for a single photo to open the next one.
-    const results = await Promise.all(list.map((job) => run(job, list.length === 1)));
+    const isUrgent = list.length === 1;
+    const results = await Promise.all(list.map((job) => run(job, { isUrgent, isLate })));
     const succeeded = results.filter(Boolean).length;
     return { succeeded, failed: results.length - succeeded };
   }
 
   return {
-    add(userId: number, albumId: number, photos: readonly { localPath: string; originalFileName: string }[]) {
+    add(
+      userId: number,
+      albumId: number,
+      photos: readonly { localPath: string; originalFileName: string }[],
+      seenAt: number,
+    ) {
       const added = photos.map(({ localPath, originalFileName }): UploadJob => {
         const name = fileNameOf(originalFileName || localPath);
-        return { id: uploadId(albumId, name), userId, albumId, localPath, originalFileName: name };
+        return { id: uploadId(albumId, name), userId, albumId, localPath, originalFileName: name, seenAt };
       });
       const ids = new Set(added.map(({ id }) => id));
       jobs.splice(0, jobs.length, ...jobs.filter(({ id }) => !ids.has(id)), ...added);
@@ -129,7 +142,10 @@ export function createUploads({ service, session, transfers, jobs, save, onSent 
       return runAll(added);
     },
     /** What the account has left to send. */
-    resume: (userId: number) => runAll(jobs.filter((job) => job.userId === userId && !underWay.has(job))),
+    resume(userId: number) {
+      const waiting = jobs.filter((job) => job.userId === userId && !underWay.has(job));
+      return runAll(waiting, true);
+    },
     /** False when there is no such upload. */
     retry(id: string): boolean {
       // The one that waits is newer than the one that was refused.
