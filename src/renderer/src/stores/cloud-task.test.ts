@@ -206,6 +206,35 @@ test('one key sends the photo back as it was then, and opens the next one that n
   expect(task).toMatchObject({ phase: 'exhausted', completedInBatch: 5, positionLabel: '0 / 0' });
 });
 
+test('a photo that was edited on after a failed upload stays in the queue when the link sends the older file', async () => {
+  const { task, library, link, editor, service, snapshot, pass } = await startTask('a', 'b', 'c');
+  service.accepts = false;
+  for (const [id, edits] of Object.entries({ a: true, b: false })) {
+    library.selectPhoto(id);
+    await pass(2000);
+    void task.exportUploadAndNext();
+    await pass(3000);
+    expect(task.lastError).toBe('回传失败，请重试');
+    if (edits) editor.setParam('exposure', 0.4);
+    await pass(1000);
+  }
+  library.selectPhoto('c');
+  await pass(2000);
+  snapshot.uploadedFileNames = ['a.jpg', 'b.jpg'];
+  await link.refresh();
+  await pass(100);
+  expect(task.queueIds).toEqual(['a', 'c']);
+  task.rebuildQueue();
+  expect([...task.queueIds].sort()).toEqual(['a', 'c']);
+
+  service.accepts = true;
+  library.selectPhoto('a');
+  await pass(2000);
+  void task.exportUploadAndNext();
+  await pass(5000);
+  expect(task.queueIds).toEqual(['c']);
+});
+
 test('a photo that another camera named alike waits for its own turn, and takes a place of its own', async () => {
   const { task, library, uploads, pass } = await startTask();
   library.photos = [photo('a'), photo('b', { path: '/other/a.jpg', name: 'a.jpg', size: 2 })];

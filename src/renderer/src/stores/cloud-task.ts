@@ -37,6 +37,10 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
   let isChosen = false;
   /** Whether the photo that was sent back last is still on the screen, as it was sent. */
   let showsFinished = () => false;
+  /** The photo that could not be sent last, and whether it is still on the screen as it was exported. */
+  let unsent: { photoId: string; isCurrent(): boolean } | null = null;
+  /** Edited on after an export that still waits to be sent: with that, the album doesn't have all of the edit. */
+  const editedSince = new Set<string>();
 
   const isCloudTaskContext = computed(() => {
     const project = workspace.activeProject;
@@ -61,7 +65,9 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
   });
   watch(
     () => library.selectedPhotoId,
-    (id) => {
+    (id, left) => {
+      if (unsent?.photoId === left && !unsent.isCurrent()) editedSince.add(left);
+      unsent = null;
       lastError.value = null;
       takeAsCurrent(id);
     },
@@ -99,7 +105,7 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
       const isNew = (id: string) => {
         const photo = library.photosById.get(id);
         const name = photo && cloudFileName(photo);
-        return name !== undefined && names.has(name) && !before.has(name);
+        return name !== undefined && names.has(name) && !before.has(name) && !editedSince.has(id);
       };
       changeQueue(queueIds.value.filter((id) => id === currentPhotoId.value || !isNew(id)));
       // The link sends what has failed by itself, as soon as it can.
@@ -141,9 +147,9 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
   /** What isn't in the album yet; photos that were never exported come first. */
   function waitingIds(): string[] {
     const exported = new Set(library.exportedIds);
-    const ids = library.sortedPhotos
-      .filter((photo) => !photo.missing && !cloudLink.isPhotoUploaded(cloudFileName(photo)))
-      .map(({ id }) => id);
+    const isDone = (photo: LibraryPhoto) =>
+      cloudLink.isPhotoUploaded(cloudFileName(photo)) && !editedSince.has(photo.id);
+    const ids = library.sortedPhotos.filter((photo) => !photo.missing && !isDone(photo)).map(({ id }) => id);
     return [...ids.filter((id) => !exported.has(id)), ...ids.filter((id) => exported.has(id))];
   }
 
@@ -279,8 +285,10 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
     const failure = await claims.whileSending(target, async (conflict) => {
       try {
         const file = await editor.exportFinished(folder);
+        editedSince.delete(photo.id);
         const reason = (await conflict) ?? (await sendBack(target, file.path));
-        if (!reason) showsFinished = file.isCurrent;
+        if (reason) unsent = { photoId: photo.id, isCurrent: file.isCurrent };
+        else showsFinished = file.isCurrent;
         return reason;
       } catch (error) {
         return failureText(error, '导出失败');
