@@ -3,7 +3,7 @@ import type { NewCloudAlbum } from '#shared/cloud-album-types';
 import type { CloudAlbumSummary, DeletedCloudAlbum } from '#shared/cloud-link-types';
 import type { AlbumRow } from './album-access';
 import { WAITS_FOR_DEVICE } from './originals';
-import { readableCode } from './readable-code';
+import { readableCode, typedCode } from './readable-code';
 import { Refusal } from './refusal';
 import type { RequestWork } from './requests';
 import type { Service } from './service';
@@ -98,7 +98,7 @@ export function albumWork(service: Service) {
     joinAlbumByInviteCode({ inviteCode }, { userId }) {
       const album = database
         .prepare<[string], AlbumRow>('SELECT * FROM albums WHERE invitation_code = ? AND deleted_at IS NULL')
-        .get(String(inviteCode).trim().toUpperCase());
+        .get(typedCode(String(inviteCode)));
       if (!album) throw new Refusal('邀请码无效');
       if (album.owner_id === userId) throw new Refusal('这是您自己的相册');
       const { changes } = database

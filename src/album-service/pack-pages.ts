@@ -11,6 +11,7 @@ import { compareNames } from '#shared/photo-files';
 import { loadSharp } from './load-sharp';
 import type { PackRow } from './packing';
 import { page } from './page';
+import { typedCode } from './readable-code';
 import type { Service } from './service';
 import { BLOCK_BYTES, sendFile } from './transfers';
 
@@ -52,8 +53,8 @@ export function servePackPages({ app, database, files, switches }: Service) {
     app.get(`/share/:token${path}`, (c) => {
       const pack = find.get(c.req.param('token'));
       if (!pack) return c.html(page('分享已失效', html`<p>该分享不存在，或相册已被删除。</p>`), 404);
-      const code = c.req.query('code')?.trim().toUpperCase();
-      if (code !== pack.password) return c.html(codePage(pack.album_name, code !== undefined));
+      const code = c.req.query('code');
+      if (typedCode(code ?? '') !== pack.password) return c.html(codePage(pack.album_name, !!code));
       return answer(pack, c);
     });
   const showPhoto = (

@@ -83,7 +83,8 @@ test('a pack holds the photos that viewers see, with their stickers, behind its 
   expect([total, done]).toEqual([2, 2]);
   expect(await readPage(service.host, shareLink)).toContain('请输入提取码');
   expect(await readPage(service.host, `${shareLink}?code=no`)).toContain('提取码不正确');
-  const shown = await readPage(service.host, `${shareLink}?code=${sharePwd.toLowerCase()}`);
+  const asTyped = encodeURIComponent(`提取码：${[...sharePwd.toLowerCase()].join(' ')} `);
+  const shown = await readPage(service.host, `${shareLink}?code=${asTyped}`);
   expect(shown.match(/(?<=title=")[^"]+/g)).toEqual(['IMG_1.JPG', 'img_1-2.jpg']);
 
   const ids = [...shown.matchAll(/small\/(\d+)/g)].map(([, id]) => id);
