@@ -14,7 +14,7 @@ export interface HeldSession {
   /** For the other members of the service, which may take long: they get the newest token. As `ask` else. */
   run<Data>(call: (token: string) => Promise<ServiceAnswer<Data>>): Promise<ServiceAnswer<Data> | null>;
   /** Told of each sign-in and sign-out, not of a rotated token. */
-  onChange(listener: () => void): void;
+  onChange(listener: (isSignedIn: boolean) => void): void;
 }
 
 /** The page learns at once of a rotated or refused token. */
@@ -22,7 +22,7 @@ export function createHeldSession(service: AlbumService, push: BridgeRegistry['p
   let held: string | null = null;
   /** Grows with each sign-in and sign-out. */
   let number = 0;
-  const listeners: (() => void)[] = [];
+  const listeners: ((isSignedIn: boolean) => void)[] = [];
 
   /** Between two sessions there is always none. */
   function hold(token: string | null) {
@@ -30,7 +30,7 @@ export function createHeldSession(service: AlbumService, push: BridgeRegistry['p
     held = token;
     if (!isOther) return;
     number++;
-    listeners.forEach((listener) => listener());
+    listeners.forEach((listener) => listener(token !== null));
   }
 
   const session: HeldSession = {

@@ -249,6 +249,32 @@ test('the binding belongs to its account, and ends its download with the album',
   expect(link.snapshot()).toMatchObject({ enabled: false, problem: expect.stringContaining('相册已删除') });
 });
 
+test('a machine that starts without a network knows its album, until its user signs out', async () => {
+  const album = await newAlbum('断网', ['a.jpg']);
+  const before = openMachine(owner, 'travelling');
+  await before.link.bindAlbum(album);
+  const localPath = join(folder, 'a.jpg');
+  await writeFile(localPath, 'finished');
+  await before.link.upload(album.albumId, [{ localPath, originalFileName: album.names[0] }]);
+  await before.link.close();
+
+  service.switches.cut = true;
+  const { link, session, statusOf } = openMachine(owner, 'travelling');
+  const known = { binding: { albumId: album.albumId }, uploadedFileNames: album.names };
+  expect(link.snapshot()).toMatchObject(known);
+  expect(await link.pollNow()).toMatchObject({ ok: false, message: expect.stringContaining('连接不上') });
+  expect(link.snapshot()).toMatchObject(known);
+  const later = await link.upload(album.albumId, [{ localPath, originalFileName: 'b.jpg' }]);
+  expect(later.data).toEqual({ succeeded: 0, failed: 1 });
+  session.setToken(null);
+  session.setToken(helper.token);
+  expect(link.snapshot()).toMatchObject({ binding: null, uploadedFileNames: [] });
+  delete service.switches.cut;
+  session.setToken(null);
+  session.setToken(owner.token);
+  await vi.waitFor(() => expect(statusOf('b.jpg')).toBe('success'));
+});
+
 test('an album keeps its folder, shares it with nothing else, and waits for its drive', async () => {
   const album = await newAlbum('旧名', ['a.jpg']);
   const other = await newAlbum('别的', []);

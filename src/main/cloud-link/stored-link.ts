@@ -17,10 +17,19 @@ export interface UploadJob {
   seenAt?: number;
 }
 
+export interface AccountLink {
+  binding: CloudLinkBinding;
+  enabled: boolean;
+  /** The photos that the album had back, as far as was known last. */
+  uploadedFileNames?: string[];
+}
+
 /** What the link with the albums keeps on this machine. Accounts and albums stand under their numbers. */
 interface StoredLink {
+  /** Whose session it is, until the service can be asked. */
+  userId?: number;
   /** Each account has its own; it rests while another one is signed in. */
-  links: Record<number, { binding: CloudLinkBinding; enabled: boolean }>;
+  links: Record<number, AccountLink>;
   /** An album keeps its folder, whatever it is called later. */
   folders: Record<number, string>;
   /** A restart goes on with them. */
@@ -31,7 +40,8 @@ export function openStoredLink(file: string) {
   const stored: StoredLink = { links: {}, folders: {}, uploads: [] };
   try {
     const read: unknown = JSON.parse(readFileSync(file, 'utf8'));
-    const { links, folders, uploads } = isRecord(read) ? (read as unknown as StoredLink) : stored;
+    const { userId, links, folders, uploads } = isRecord(read) ? (read as unknown as StoredLink) : stored;
+    stored.userId = userId;
     if (isRecord(links)) stored.links = links;
     if (isRecord(folders)) stored.folders = folders;
     if (Array.isArray(uploads)) stored.uploads = uploads;
