@@ -17,6 +17,8 @@ export interface CloudTransferItem {
   /** 0..1 */
   progress: number;
   error?: string;
+  /** It was refused after it had waited: nobody asks any more how it ended. */
+  isLate?: boolean;
 }
 
 /** The main process's whole link state. The page replaces it and never edits it in place. */

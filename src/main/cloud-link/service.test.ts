@@ -209,7 +209,7 @@ test('a photo that waited to be sent takes the place of what came meanwhile only
 
   const { link, rows, statusOf } = openMachine(owner, 'studio');
   await vi.waitFor(() => expect([seen, unseen].map(statusOf)).toEqual(['success', 'failed']));
-  expect(rows.get(unseen)!.error).toContain('其他机器已回传');
+  expect(rows.get(unseen)).toMatchObject({ isLate: true, error: expect.stringContaining('其他机器已回传') });
   expect(await inAlbum()).toEqual(['elsewhere', 'here']);
   link.retry(rows.get(unseen)!.id);
   await vi.waitFor(() => expect(statusOf(unseen)).toBe('success'));

@@ -83,7 +83,7 @@ export function createUploads({ service, session, transfers, jobs, save, onSent 
       );
       // Its account goes on with it when it is signed in again.
       if (!answer || answer.unauthorized) return false;
-      if (!answer.ok) return refuse(job, answer.message || '上传失败');
+      if (!answer.ok) return refuse(job, answer.message || '上传失败', isLate);
       forget(job);
       transfers.put({ ...row, status: 'success', progress: 1 });
       onSent(albumId, originalFileName);
@@ -91,14 +91,14 @@ export function createUploads({ service, session, transfers, jobs, save, onSent 
     } catch (error) {
       if (signal.aborted) return false;
       console.error(`[cloud-link] ${originalFileName}:`, error);
-      if (errorCode(error) === 'ENOENT') return refuse(job, '找不到要上传的文件');
+      if (errorCode(error) === 'ENOENT') return refuse(job, '找不到要上传的文件', isLate);
       transfers.put({ ...row, status: 'failed', error: transferFailureText(error) });
       return false;
     }
   }
 
-  function refuse(job: UploadJob, error: string): false {
-    transfers.put({ ...rowOf(job), status: 'failed', error });
+  function refuse(job: UploadJob, error: string, isLate: boolean): false {
+    transfers.put({ ...rowOf(job), status: 'failed', error, isLate });
     refused.set(job.id, job);
     forget(job);
     return false;

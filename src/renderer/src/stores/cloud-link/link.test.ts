@@ -4,6 +4,7 @@ import { createLocalApi } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
 import type { CloudLinkSnapshot, CloudTransferItem, PhotoMetaItem } from '#shared/cloud-link-types';
 import type { LibraryPhoto, ProjectRecord } from '#shared/library-types';
+import { toasts } from '../../lib/toast';
 import { useAlbumProgress } from '../album-progress';
 import { useAuthStore } from '../auth';
 import { useCloudLinkStore } from '.';
@@ -74,6 +75,15 @@ test('pushes are patched into the link state that was read, and into none before
   expect(link.runningCount).toBe(199);
   // Two cameras may call their photos alike: only the whole name stands for one.
   expect(['C:\\x\\a.jpg', '15000_a.jpg', 'A.jpg'].map(link.isPhotoUploaded)).toEqual([true, false, false]);
+});
+
+test('the user hears of a photo that was refused long after it was finished, and once of hundreds', async () => {
+  await useCloudLinkStore().bootstrap();
+  const refused = { kind: 'upload', status: 'failed', progress: 0, error: '相册已删除' } as const;
+  registry.push('cloudLink:transferUpdated', { ...refused, id: '1', fileName: '1_a.jpg' });
+  for (const id of ['2', '3'])
+    registry.push('cloudLink:transferUpdated', { ...refused, id, fileName: `${id}_a.jpg`, isLate: true });
+  await vi.waitFor(() => expect(toasts.map(({ text }) => text)).toEqual(['「3_a.jpg」没有回传：相册已删除']));
 });
 
 test('downloads join the open project when they are its own', async () => {

@@ -71,6 +71,10 @@ const isEqualList = (a: readonly string[], b: readonly string[]) =>
   a.length === b.length && a.every((text, index) => text === b[index]);
 
 function mergeTransfer(item: CloudTransferItem) {
+  if (item.isLate) {
+    const text = `「${item.fileName}」没有回传：${item.error}`;
+    showToast(text, { tone: 'error', duration: 8000, key: 'late-upload' });
+  }
   const { snapshot } = state;
   if (!snapshot) return;
   const isKnown = snapshot.transferItems.some(({ id }) => id === item.id);
