@@ -25,6 +25,8 @@ export interface DngOptions {
   exposure?: number;
   /** What brightness at the sensor's limit has, in its own steps; darker places have less, as light does. */
   noise?: number;
+  /** Nobody can develop it: most of the sensor's data is missing. */
+  isUnreadable?: boolean;
   /** The colours that the file claims for the filter's square; in truth, red is first and blue is last. */
   filter?: [number, number, number, number];
   make?: string;
@@ -112,7 +114,7 @@ export function encodeDng({ width, height, rgb }: DngPicture, options: DngOption
     [262, 'short', [32803]],
     [271, 'ascii', make],
     [272, 'ascii', model],
-    [273, 'long', [file.addData(sensor)]],
+    [273, 'long', [file.addData(options.isUnreadable ? sensor.subarray(0, 100) : sensor)]],
     [274, 'short', [orientation]],
     [277, 'short', [1]],
     [278, 'long', [height]],

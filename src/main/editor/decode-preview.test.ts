@@ -254,6 +254,17 @@ describe('a RAW file', { timeout: 30_000 }, () => {
     expect((await sharp(await rawPreviewJpeg(small, 480)).metadata()).width).toBe(480);
   });
 
+  test('shows that JPEG where the data can’t be developed, at any size', async () => {
+    const path = await write('new-camera.dng', { isUnreadable: true, preview: await jpegOf(1300) });
+    for (const decoded of [
+      await decodePreviewSource(path, 1024, { rawSource: 'libraw' }),
+      await decodeFullResSource(path, { rawSource: 'libraw', rawWbMode: 'cloudy' }),
+    ]) {
+      expect(decoded.raw!.decodeSource).toBe('embedded');
+      expect(distance(decoded, await bytesOf(imageOf(scene).resize(decoded.width)))).toBeLessThan(2);
+    }
+  });
+
   test('has no regions', async () => {
     const region = { x: 0, y: 0, width: 8, height: 8 };
     await expect(decodeImageRegion(await write('scene.dng'), region)).rejects.toThrow('RAW');

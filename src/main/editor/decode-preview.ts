@@ -49,12 +49,15 @@ export function decodeFullResSource(
   return decode(sourcePath, Infinity, options);
 }
 
+/** What is in the way otherwise, such as too little memory, has a code. */
+const isUnreadable = (error: unknown): error is Error => error instanceof Error && !('code' in error);
+
 /** The libraries' own words mean nothing to a photographer. Those of the system are understood elsewhere. */
 async function explained<T>(work: Promise<T>): Promise<T> {
   try {
     return await work;
   } catch (error) {
-    if (!(error instanceof Error) || 'code' in error) throw error;
+    if (!isUnreadable(error)) throw error;
     console.warn('[preview] decode failed:', error.message);
     const reason = error.message.includes('pixel limit')
       ? '照片超过 2.68 亿像素，无法处理'
@@ -87,8 +90,17 @@ async function readSource(
     return { ...(await readSamples(await openPhoto(sourcePath), { longEdge })), raw: null };
   }
   const choices = { ...RAW_DECODE_DEFAULTS, ...options };
-  if (choices.rawSource === 'libraw') return develop(sourcePath, longEdge, choices);
-  return (await decodeEmbedded(sourcePath, longEdge)) ?? develop(sourcePath, longEdge, choices);
+  if (choices.rawSource !== 'libraw') {
+    return (await decodeEmbedded(sourcePath, longEdge)) ?? develop(sourcePath, longEdge, choices);
+  }
+  try {
+    return await develop(sourcePath, longEdge, choices);
+  } catch (error) {
+    // Settings go from camera to camera, also to one whose sensor data nobody can read.
+    const picture = isUnreadable(error) && (await decodeEmbedded(sourcePath, longEdge).catch(() => null));
+    if (!picture) throw error;
+    return picture;
+  }
 }
 
 async function develop(

@@ -27,12 +27,17 @@ export function decodedPreviewCacheKey(input: DecodedPreviewKeyInput): string {
   return JSON.stringify([input.sourcePath, input.longEdge, input.fileTag, raw]);
 }
 
-/** How the photo was really decoded: with too small a picture of its camera, it has been developed. */
+/**
+ * How the photo was really decoded: with too small a picture of its camera, it has been developed; that picture stands
+ * for sensor data that can't be read.
+ */
 export const decodedWith = <Asked extends RawDecodeOptions>(
   asked: Asked,
   { raw }: Pick<DecodedPreview, 'raw'>,
 ): Asked =>
-  raw?.decodeSource === 'libraw' ? { ...asked, rawSource: 'libraw', rawWbMode: raw.wbMode } : asked;
+  raw?.decodeSource === 'libraw'
+    ? { ...asked, rawSource: 'libraw', rawWbMode: raw.wbMode }
+    : { ...asked, ...(raw && { rawSource: raw.decodeSource }) };
 
 function find(input: DecodedPreviewKeyInput) {
   const key = decodedPreviewCacheKey(input);

@@ -113,6 +113,28 @@ describe('opening', () => {
     expect(decode).toHaveBeenCalledTimes(2);
   });
 
+  test('a RAW file that can’t be developed shows its camera’s picture, and says so to whoever asks for more', async () => {
+    const path = join(folder, 'new-camera.dng');
+    const size = { width: 120, height: 80 };
+    const rgb = new Uint8Array(120 * 80 * 3).fill(120);
+    const jpeg = await sharp(rgb, { raw: { ...size, channels: 3 } })
+      .jpeg()
+      .toBuffer();
+    await writeDng(path, { ...size, rgb }, { isUnreadable: true, preview: { ...size, jpeg } });
+    const opened = await session.openPreview(path, 1024, { rawSource: 'libraw', rawWbMode: 'cloudy' });
+    expect(opened.raw!.decodeSource).toBe('embedded');
+    for (const choose of [
+      () => session.setRawDecodeSource('libraw', 1024, opened.previewSessionId),
+      () => session.setRawDenoiseMode('strong', 1024, opened.previewSessionId),
+    ]) {
+      await expect(choose()).rejects.toThrow('无法显影');
+      expect(activeSession()).toMatchObject({
+        previewSessionId: opened.previewSessionId,
+        raw: { rawSource: 'embedded' },
+      });
+    }
+  });
+
   test('a photo decoded ahead does not cost the one just left its place', async () => {
     await session.openPreview(photos[0], 1024);
     await session.openPreview(photos[1], 1024);

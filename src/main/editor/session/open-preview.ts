@@ -84,19 +84,30 @@ async function decodeAgain(change: RawDecodeOptions, longEdge: number, id?: stri
   // A setting changed while another one is still being developed builds on that one.
   const { sourcePath, raw } = newestRequest ?? session;
   if (sourcePath !== session.sourcePath) throw new StaleJobError();
-  return open({ sourcePath, longEdge, raw: { ...raw, ...change } });
+  return open({ sourcePath, longEdge, raw: { ...raw, ...change } }, (preview) => {
+    const isOther = change.rawSource === 'libraw' && preview.raw?.decodeSource === 'embedded';
+    if (isOther) throw new Error('这张照片的 RAW 数据无法显影');
+  });
 }
 
-async function open(request: OpenRequest): Promise<PreviewOpenResult> {
+/** `check` throws if the photo that is open is to stay as it is. */
+async function open(
+  request: OpenRequest,
+  check?: (preview: DecodedPreview) => void,
+): Promise<PreviewOpenResult> {
   newestRequest = request;
   try {
-    return await opens.enqueue(request, openNow);
+    return await opens.enqueue(request, (_, stillCurrent) => openNow(request, stillCurrent, check));
   } finally {
     if (newestRequest === request) newestRequest = null;
   }
 }
 
-async function openNow(request: OpenRequest, stillCurrent: () => boolean): Promise<PreviewOpenResult> {
+async function openNow(
+  request: OpenRequest,
+  stillCurrent: () => boolean,
+  check?: (preview: DecodedPreview) => void,
+): Promise<PreviewOpenResult> {
   const identity = await identify(request);
   leaveOtherPhotos(SCREEN, request.sourcePath);
   const waits = overtakenInARow > 1 && !hasCachedDecodedPreview(identity);
@@ -104,6 +115,7 @@ async function openNow(request: OpenRequest, stillCurrent: () => boolean): Promi
   const preview = await decode(identity, { stillCurrent }).catch((error) => {
     throw stillCurrent() ? error : new StaleJobError();
   });
+  check?.(preview);
   // Never before the decode: a file that brings its decoder down has done so in the child process.
   const { width, height, raw } = preview;
   const sourceSize = preview.source ?? (await sourceSizeOfFile(request.sourcePath, { width, height }));
