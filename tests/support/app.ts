@@ -52,8 +52,8 @@ export interface LaunchedApp extends StartedApp {
 
 export async function launchApp(options?: LaunchOptions): Promise<LaunchedApp> {
   const app = await startApp(options);
-  let driven = await driveWithPlaywright(app.process);
-  void app.exited.then(() => driven.disconnect());
+  let driven = new AbortController();
+  void app.exited.then(() => driven.abort());
   async function nextPage() {
     await new Promise<void>((resolve) => {
       app.process.on('message', function hear(message: MessageToTest) {
@@ -64,12 +64,12 @@ export async function launchApp(options?: LaunchOptions): Promise<LaunchedApp> {
     });
     return samePage();
   }
-  async function samePage() {
-    driven.disconnect();
-    driven = await driveWithPlaywright(app.process);
-    return driven.page;
+  function samePage() {
+    driven.abort();
+    driven = new AbortController();
+    return driveWithPlaywright(app.process, driven.signal);
   }
-  return { ...app, page: driven.page, nextPage, samePage };
+  return { ...app, page: await samePage(), nextPage, samePage };
 }
 
 /** Without Playwright, which watches the network and so slows the frames down: to measure them. */

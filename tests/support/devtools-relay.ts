@@ -6,11 +6,16 @@ import { WebSocketServer } from 'ws';
 import type { DevToolsMessage } from '../../src/shell/devtools';
 import type { MessageFromTest, MessageToTest } from '../../src/shell/test-driver';
 
-/** The application alone holds the browser's pipe; it passes on what Playwright says and hears. */
-export async function driveWithPlaywright(
-  app: ChildProcess,
-): Promise<{ page: Page; disconnect: () => void }> {
+/**
+ * The application alone holds the browser's pipe; it passes on what Playwright says and hears, one client's at a time:
+ * the signal ends this one, also while it still connects.
+ */
+export async function driveWithPlaywright(app: ChildProcess, signal: AbortSignal): Promise<Page> {
   const server = new WebSocketServer({ host: '127.0.0.1', port: 0 });
+  signal.addEventListener('abort', () => {
+    for (const client of server.clients) client.terminate();
+    server.close();
+  });
   await once(server, 'listening');
   const tell = (message: MessageFromTest) => app.connected && app.send(message);
   server.on('connection', (socket) => {
@@ -36,11 +41,5 @@ export async function driveWithPlaywright(
   const [page] = browser.contexts()[0].pages();
   // The shell answers the question before the window closes; Playwright would answer it first.
   page.on('dialog', () => {});
-  return {
-    page,
-    disconnect() {
-      for (const client of server.clients) client.terminate();
-      server.close();
-    },
-  };
+  return page;
 }
