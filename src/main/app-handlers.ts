@@ -5,7 +5,7 @@ import { APP_BUILD_NUMBER } from '#shared/build-info';
 import type { DesktopShell } from '#shell/port';
 
 export interface AppOptions {
-  shell: Pick<DesktopShell, 'openExternal' | 'showItemInFolder'>;
+  shell: Pick<DesktopShell, 'openExternal' | 'showItemInFolder' | 'isPageStored'>;
   version: string;
   /** The folder of the third-party notices. */
   installationResources: string;
@@ -15,6 +15,7 @@ export function appHandlers({ shell, version, installationResources }: AppOption
   return {
     'app:getVersion': () => version,
     'app:getBuildNumber': () => APP_BUILD_NUMBER,
+    'app:isStored': () => shell.isPageStored(),
     'app:showItemInFolder': (path) => shell.showItemInFolder(path),
     async 'app:openThirdPartyNotices'() {
       const file = join(installationResources, 'THIRD-PARTY-NOTICES.md');

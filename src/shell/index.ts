@@ -133,6 +133,7 @@ export async function openDesktopShell(options: ShellOptions): Promise<DesktopSh
       );
       return gpu.devices.map(({ vendorId }, index) => ({ vendorId, active: index === 0 }));
     },
+    isPageStored: async () => !window || window.isStored(),
     async visitPage(options) {
       const visit = await openVisit(options, openOutside);
       visits.add(visit);

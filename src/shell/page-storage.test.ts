@@ -77,8 +77,8 @@ test('tries once more before the end what the disk has refused', async () => {
   const storage = await openStorage();
   await mkdir(file);
   storage.set('mark', '5');
-  await storage.written();
+  expect(await storage.written()).toBe(false);
   await rm(file, { recursive: true });
-  await storage.written();
+  expect(await storage.written()).toBe(true);
   expect(await stored()).toEqual({ mark: '5' });
 });

@@ -16,8 +16,8 @@ export interface StoredItems {
 export interface PageStorage extends StoredItems {
   /** Where a damaged file was kept: the page may find less than it has stored. */
   readonly setAside?: string;
-  /** Settles when everything set so far lies on the disk, or was refused once more. */
-  written(): Promise<void>;
+  /** Tries once more what the disk has refused, and answers whether everything set so far lies there. */
+  written(): Promise<boolean>;
 }
 
 /** A slider writes its setting with every move; the disk needs only some of them. */
@@ -96,9 +96,9 @@ export async function openPageStorage(
     },
     async written() {
       await writing;
-      // The last try before the process ends.
       if (changes.size > 0) write();
       await writing;
+      return changes.size === 0;
     },
   };
 }

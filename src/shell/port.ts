@@ -22,6 +22,8 @@ export interface DesktopShell {
   /** Without taking the user from their work, where the desktop can do that. */
   notify(title: string, text: string): void;
   graphics(): Promise<GraphicsDevice[]>;
+  /** Whether all that the page has stored lies on the disk. What the disk has refused is tried once more. */
+  isPageStored(): Promise<boolean>;
   /**
    * Runs once, in reverse order of registration, before the process ends or starts anew. The signal comes a moment
    * before the time is up: what is half done has to be undone then.

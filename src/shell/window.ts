@@ -14,6 +14,7 @@ import { keepWindowSize, maximizeWindow, raiseWindow, readWindowSize, type Windo
 export interface BrowserWindow extends ShellWindow {
   readonly devTools: DevTools;
   readonly page: DevToolsSession;
+  isStored(): Promise<boolean>;
   /** Lets the page finish its writes, then ends the browser. */
   close(): Promise<void>;
 }
@@ -145,6 +146,7 @@ export async function openBrowserWindow(
     get page() {
       return shown.page;
     },
+    isStored: storage.written,
     raise: () => raiseWindow(shown.devTools, shown.targetId),
     async close() {
       if (!isOpen) return;

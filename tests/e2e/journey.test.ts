@@ -268,7 +268,9 @@ test('an import and an export that were cut short leave nothing half done, and c
   await removeDataDir(dataDir);
 });
 
-test('a full disk is told, and what could not be written then is written later', async ({ skip }) => {
+test('a full disk is told, also to who wants to leave, and what could not be written then is written later', async ({
+  skip,
+}) => {
   const dataDir = await mkdtemp(join(tmpdir(), 'pellux-test-'));
   const disk = mountDisk(dataDir, 64);
   if (!disk) return skip('no right to mount a disk');
@@ -283,10 +285,12 @@ test('a full disk is told, and what could not be written then is written later',
     await app.page.getByRole('button', { name: '影调' }).click();
     await disk.fill();
 
-    await slider(app, '曝光').press('PageUp');
-    await app.page.getByText('修图保存失败').first().waitFor();
     await app.page.getByRole('button', { name: '5星' }).click();
-    await aSecondLater(app);
+    await slider(app, '曝光').press('PageUp');
+    await app.cdp('Page.close');
+    await app.page.getByText('1 张照片的修图还没有保存').waitFor();
+    await button(app, '取消').click();
+    await app.page.getByText('修图保存失败').first().waitFor();
     await disk.makeRoom();
     await app.quit();
 

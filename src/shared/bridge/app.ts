@@ -14,6 +14,8 @@ export const app = {
   quitAndInstall: request<AppActionResult>()(() => []),
   onUpdateStatus: push<UpdateStatus>()('app:updateStatus'),
   showItemInFolder: request<void>()((path: string) => [path]),
+  /** Asks the disk once more to take the projects, marks and settings that it has refused. */
+  isStored: request<boolean>()(() => []),
   getHardwareProfile: request<HardwareProfile>()(() => []),
   getPreviewMemoryHealth: optional(
     request<PreviewMemoryHealth>()((previousRss: number | null = null) => [previousRss]),

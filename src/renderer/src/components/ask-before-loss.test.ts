@@ -6,31 +6,41 @@ import { askBeforeLoss } from './ask-before-loss';
 
 vi.mock('../ui', () => ({ askConfirm: vi.fn() }));
 
+const app = { isStored: vi.fn(async () => true) };
+const close = vi.fn();
+
 beforeEach(() => {
+  vi.resetAllMocks();
+  app.isStored.mockResolvedValue(true);
+  vi.stubGlobal('api', { app });
+  vi.stubGlobal('close', close);
+  vi.stubGlobal('window', globalThis);
   vi.stubGlobal('localStorage', { getItem: () => null });
   setActivePinia(createPinia());
 });
 
+/** Answers whether the window may go. */
 async function wishToClose(): Promise<boolean> {
-  const wish = new Event('close-wish', { cancelable: true });
-  await askBeforeLoss(wish);
-  return !wish.defaultPrevented;
+  await askBeforeLoss(new Event('close-wish', { cancelable: true }));
+  return close.mock.calls.length > 0;
 }
 
-test('a batch export is broken off only by who says so', async () => {
-  const close = vi.fn();
-  vi.stubGlobal('close', close);
-  vi.stubGlobal('window', globalThis);
-  expect(await wishToClose()).toBe(true);
+test('what the disk has refused is lost only to who says so', async () => {
+  app.isStored.mockResolvedValue(false);
+  vi.mocked(askConfirm).mockResolvedValueOnce(false);
+  expect(await wishToClose()).toBe(false);
+  expect(vi.mocked(askConfirm).mock.lastCall![0].title).toBe('刚才的更改还没有保存');
+});
 
+test('a batch export is broken off only by who says so, and then the window closes itself', async () => {
   useBatchExportStore().batch = { status: 'running', total: 5, completed: 2 } as LiveExport;
   vi.mocked(askConfirm).mockResolvedValueOnce(false);
   expect(await wishToClose()).toBe(false);
   expect(vi.mocked(askConfirm).mock.lastCall![0].text).toContain('还有 3 张');
-  expect(close).not.toHaveBeenCalled();
 
   vi.mocked(askConfirm).mockResolvedValueOnce(true);
-  expect(await wishToClose()).toBe(false);
-  expect(close).toHaveBeenCalledOnce();
-  expect(await wishToClose(), 'the window closes itself now').toBe(true);
+  expect(await wishToClose()).toBe(true);
+  const last = new Event('close-wish', { cancelable: true });
+  await askBeforeLoss(last);
+  expect(last.defaultPrevented).toBe(false);
 });

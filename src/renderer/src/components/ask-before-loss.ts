@@ -1,41 +1,43 @@
+import { storeWaiting } from '../lib/stored-value';
 import { useBatchExportStore } from '../stores/batch-export';
 import { useEditorStore } from '../stores/editor';
-import { hasRefusedEdits } from '../stores/editor/photo-edit-cache';
+import { photoIndexWritten } from '../stores/workspace/photo-index';
 import { askConfirm } from '../ui';
 
 let asking = false;
 let leaving = false;
 
-const runningBatch = () => {
-  const { batch } = useBatchExportStore();
-  return batch?.status === 'running' ? batch : null;
-};
-
-/** Whether the application may end: edits that the disk did not take would be lost, a batch export broken off. */
+/** Whether the application may end: what the disk does not take would be lost, a batch export broken off. */
 export async function mayEnd(): Promise<boolean> {
   asking = true;
   try {
-    return (await mayLoseEdits()) && (await mayBreakOffExport());
+    return (await mayLoseChanges()) && (await mayBreakOffExport());
   } finally {
     asking = false;
   }
 }
 
-async function mayLoseEdits(): Promise<boolean> {
-  if (!hasRefusedEdits()) return true;
+async function mayLoseChanges(): Promise<boolean> {
   const unsaved = await useEditorStore().persistAllPendingPhotoEditsNow();
-  if (unsaved.length === 0) return true;
+  if (unsaved.length === 0 && (await isRestStored())) return true;
   return askConfirm({
-    title: `${unsaved.length} 张照片的修图还没有保存`,
-    text: '修图记录无法写入磁盘，可能是空间不足。现在退出会丢失这些修图；腾出空间后会自动保存。',
+    title: unsaved.length > 0 ? `${unsaved.length} 张照片的修图还没有保存` : '刚才的更改还没有保存',
+    text: '磁盘空间不足或不可写。现在退出会丢失这些更改；腾出空间后会自动保存。',
     action: '仍要退出',
     danger: true,
   });
 }
 
+/** Projects, marks and settings. */
+async function isRestStored(): Promise<boolean> {
+  storeWaiting();
+  const stored = await Promise.all([photoIndexWritten(), api.app.isStored()]);
+  return !stored.includes(false);
+}
+
 async function mayBreakOffExport(): Promise<boolean> {
-  const batch = runningBatch();
-  if (!batch) return true;
+  const { batch } = useBatchExportStore();
+  if (batch?.status !== 'running') return true;
   return askConfirm({
     title: '批量导出还没有完成',
     text: `还有 ${batch.total - batch.completed} 张照片没有导出。现在退出会中断导出，已导出的文件会保留。`,
@@ -43,9 +45,9 @@ async function mayBreakOffExport(): Promise<boolean> {
   });
 }
 
-/** Who wants to close the window once more while the question stands means it. */
+/** Who wants to close the window once more while this is at work means it. */
 export async function askBeforeLoss(closeWish: Event) {
-  if (asking || leaving || !(hasRefusedEdits() || runningBatch())) return;
+  if (asking || leaving) return;
   closeWish.preventDefault();
   leaving = await mayEnd();
   if (leaving) window.close();

@@ -90,7 +90,12 @@ function finishWaiting(key: string) {
   writeNow?.();
 }
 
-/** Before the window closes. */
+/** What only waits for the screen. */
+export function storeWaiting() {
+  for (const key of [...timers]) finishWaiting(key);
+}
+
+/** Before the window closes. Tidies up as well. */
 export function finishStoring() {
   for (const key of [...waiting.keys()]) finishWaiting(key);
 }

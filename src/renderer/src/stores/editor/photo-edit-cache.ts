@@ -125,8 +125,6 @@ function withdrawFailure(photoId: string) {
   if (state.syncStatusMessage?.startsWith(SAVE_FAILED)) state.syncStatusMessage = editFileTrouble();
 }
 
-export const hasRefusedEdits = () => refused.size > 0;
-
 /** What the user has to know as long as it lasts. */
 export const editFileTrouble = (): string | null =>
   [...refused.values()].at(-1) ??

@@ -108,10 +108,11 @@ function writeAgain() {
   for (const index of unwritten.values()) writeInTurn(index);
 }
 
-/** Before the window closes. */
-export function photoIndexWritten(): Promise<void> {
+/** Before the window closes: answers whether the disk holds every list. */
+export async function photoIndexWritten(): Promise<boolean> {
   writeAgain();
-  return writing;
+  await writing;
+  return unwritten.size === 0;
 }
 
 const haveSamePhotos = (a: readonly LibraryPhoto[], b: readonly LibraryPhoto[]) =>
