@@ -1,13 +1,16 @@
-import { copyFile, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises';
+import { copyFile, mkdir, mkdtemp, readdir, readFile, rm, symlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join, parse } from 'node:path';
+import { basename, join, parse } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Locator } from 'playwright-core';
 import sharp from 'sharp';
-import { recordIdOf } from '#shared/album-photo-names';
+import { localOriginalName, recordIdOf } from '#shared/album-photo-names';
 import { openDatabase } from '../../src/album-service/database';
+import { openFiles } from '../../src/album-service/files';
+import { addOriginal } from '../../src/album-service/originals';
+import type { Service } from '../../src/album-service/service';
 import { ALBUM, fillAlbum } from '../../bench/album';
-import type { LaunchedApp } from '../../tests/support/app';
+import { killChild, type LaunchedApp } from '../../tests/support/app';
 import { mountDisk } from '../../tests/support/disk';
 import { writeDng } from '../../tests/support/dng';
 import { drawHouse, drawPortrait } from '../../tests/support/portrait';
@@ -30,6 +33,7 @@ import { launchSteadily } from './steady-app';
 const PROJECT = '婚礼';
 const HOUSE = 'house.jpg';
 const PHOTOS = ['IMG_2.jpg', '婚礼 "一".jpg', 'Свадьба.heic', 'عرس.dng', 'ảnh cưới.jpg', HOUSE];
+const CARD_PHOTOS = [PHOTOS[0], PHOTOS[1], HOUSE];
 const ALBUM_PHOTOS = Array.from({ length: 8 }, (_, index) => `${index + 1}_IMG_${index}.jpg`);
 
 /** By the rule, the last second before a death may be lost. */
@@ -122,6 +126,9 @@ async function shoot(folder: string) {
   }
 }
 
+const hasSameBytes = async (one: string, other: string) =>
+  (await readFile(one)).equals(await readFile(other));
+
 /** So that a fault can be followed to its cause. */
 const note = (text: string) => console.log(`   ${new Date().toISOString().slice(17, 23)} ${text}`);
 
@@ -132,31 +139,78 @@ interface Photo {
 const LOCAL = PHOTOS.map((name): Photo => ({ project: PROJECT, name }));
 const SENT = ALBUM_PHOTOS.map((name): Photo => ({ project: ALBUM, name }));
 
+/** A memory card: a disk of its own, whose photos a project refers to. */
+interface Card {
+  name: string;
+  folder: string;
+  /** When it was told that they are imported. */
+  end?: number;
+  /** Has been looked at since. */
+  isFound?: boolean;
+}
+
 /** Of the faults, only those come whose names have the word. */
 export async function startDay(random: () => number, word: string) {
+  const place = await mkdtemp(join(tmpdir(), 'pellux-faults-'));
+  /** What has to be ended or taken away, the newest last. */
+  const begun: (() => unknown)[] = [() => rm(place, { recursive: true, force: true })];
+  const undo = async (left: number) => {
+    while (begun.length > left) await begun.pop()!();
+  };
+  try {
+    return await openDay(place, begun, undo, random, word);
+  } catch (error) {
+    await undo(0);
+    throw error;
+  }
+}
+
+async function openDay(
+  place: string,
+  begun: (() => unknown)[],
+  undo: (left: number) => Promise<void>,
+  random: () => number,
+  word: string,
+) {
   const pick = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)];
-  const dataDir = await mkdtemp(join(tmpdir(), 'pellux-faults-'));
+  const [dataDir, serviceFolder, cardsFolder] = ['data', 'service', 'cards'].map((name) => join(place, name));
+  for (const each of [dataDir, serviceFolder, cardsFolder]) await mkdir(each);
   const disk = mountDisk(dataDir, 400);
-  if (!disk) console.log('The disk is never full: only root can mount a small one.');
+  if (disk) begun.push(disk.unmount);
+  else console.log('The disk is never full: only root can mount a small one.');
+  /** So much stays until nobody looks for the cause of a fault any more. */
+  const stays = begun.length;
   const [folder, target] = [join(dataDir, PROJECT), join(dataDir, '成片')];
   await shoot(folder);
   await mkdir(target);
+  // As if it were on another machine.
+  await symlink(serviceFolder, join(dataDir, 'album-service'));
   await signIn(dataDir);
   const originals = ALBUM_PHOTOS.map((_, index) => join(folder, PHOTOS[index % 2]));
-  await fillAlbum(dataDir, originals);
-  const network = await startNetwork(dataDir);
-  // Opened while there is room on the disk.
-  const database = openDatabase(join(dataDir, 'album-service'));
-  const resources = await copyResources(`${dataDir}-resources`);
+  const albumId = await fillAlbum(dataDir, originals);
+  const database = openDatabase(serviceFolder);
+  begun.push(() => database.close());
+  const service = {
+    database,
+    files: await openFiles(join(serviceFolder, 'files')),
+    now: Date.now,
+  } as Service;
+  const network = await startNetwork(serviceFolder);
+  begun.push(network.end);
+  const resources = await copyResources(join(place, 'resources'));
 
   const desktop = { openFolder: () => target };
   const window = await launchSteadily({ dataDir, desktop, env: { ...network.env, ...resources.env } });
+  begun.push(() => window.app.quit());
   const { steadily } = window;
+  /** The files of the album's photos, by the names that they get on this machine. */
+  const inAlbum = new Map(ALBUM_PHOTOS.map((name, index) => [name, originals[index]]));
+  const cards: Card[] = [];
   const histories = new Map<Photo, Map<Tool, History>>();
-  /** When something was done to a photo. */
-  const edits: number[] = [];
   /** What each photo looked like whenever it was sent back. */
   const looks = new Map<Photo, Seen[]>();
+  /** When each was sent last. */
+  const sendings = new Map<Photo, number>();
   /** Since the last look at what is there. */
   const touched = new Set<Photo>();
 
@@ -170,18 +224,36 @@ export async function startDay(random: () => number, word: string) {
   async function openProject(project: string) {
     const { page } = window.app;
     for (let tries = 0; tries < 200; tries++) {
-      const back = button(window.app, '返回主页面');
-      const entry = page.getByText(project, { exact: true });
       const [title] = await page.getByRole('heading', { level: 1 }).allInnerTexts();
-      // An export tells in a dialog that it has ended.
-      if (await page.locator('dialog, [role=dialog], [role=alertdialog]').count())
-        await page.keyboard.press('Escape');
-      else if (title === project) return;
+      if (await closeDialog()) continue;
+      if (title === project) return;
+      const back = button(window.app, '返回主页面');
       // What is pressed may just go away.
-      else await press((await back.count()) ? back : entry.first());
+      await press((await back.count()) ? back : page.getByText(project, { exact: true }).first());
       await pause(100);
     }
     throw new Error(`The project ${project} can't be opened`);
+  }
+
+  async function goHome() {
+    for (let tries = 0; tries < 200; tries++) {
+      if (await closeDialog()) continue;
+      if (await button(window.app, '打开照片').count()) return;
+      await press(button(window.app, '返回主页面'));
+      await pause(100);
+    }
+    throw new Error("The home page can't be opened");
+  }
+
+  /** An export tells in one that it has ended. */
+  async function closeDialog(): Promise<boolean> {
+    const { page } = window.app;
+    const isOpen = (await page.locator('dialog, [role=dialog], [role=alertdialog]').count()) > 0;
+    if (isOpen) {
+      await page.keyboard.press('Escape');
+      await pause(100);
+    }
+    return isOpen;
   }
 
   async function open({ project, name }: Photo) {
@@ -201,8 +273,7 @@ export async function startDay(random: () => number, word: string) {
     return tools.get(tool)!;
   }
 
-  async function useTool() {
-    const photo = pick([...LOCAL, ...SENT]);
+  async function useTool(photo: Photo = pick([...LOCAL, ...SENT])) {
     const tool = pick(photo.name === HOUSE && resources.hasSky ? [SKY] : TOOLS);
     const history = historyOf(photo, tool);
     const value = pick(tool.values.filter((one) => one !== history.at(-1)?.value));
@@ -213,7 +284,6 @@ export async function startDay(random: () => number, word: string) {
     note(`${photo.name}: ${tool.name} ${value}`);
     await tool.use(window.app, value);
     attempt.end = Date.now();
-    edits.push(attempt.end);
   }
 
   /** In the background, from now on. */
@@ -246,34 +316,93 @@ export async function startDay(random: () => number, word: string) {
     await button(window.app, '开始分析').click();
   }
 
+  /** Once nothing moves any more. */
+  async function stillPicture(): Promise<Seen> {
+    let look = await seen(window.app);
+    for (;;) {
+      await pause(1000);
+      const next = await seen(window.app);
+      if (apart(look, next) < 2) return next;
+      look = next;
+    }
+  }
+
   /** One that the album doesn't have yet. */
   async function sendBack() {
     const photo = pick(SENT.filter((each) => !finishedFile(each)));
     if (!photo) return;
     await open(photo);
-    let look = await seen(window.app);
-    for (let still = false; !still;) {
-      await pause(1000);
-      const next = await seen(window.app);
-      still = apart(look, next) < 2;
-      look = next;
-    }
+    const look = await stillPicture();
     note(`sends ${photo.name} back`);
     looks.set(photo, [...(looks.get(photo) ?? []), look]);
+    sendings.set(photo, Date.now());
     await window.app.page.keyboard.press('Control+Enter');
   }
 
-  const WORK = [...Array<() => Promise<void>>(12).fill(useTool), exportAll, colour, cull, sendBack, sendBack];
+  async function importCard(): Promise<Card> {
+    const name = `卡 ${cards.length + 1}`;
+    const card: Card = { name, folder: join(cardsFolder, name) };
+    await mkdir(card.folder);
+    for (const photo of CARD_PHOTOS) await copyFile(join(folder, photo), join(card.folder, photo));
+    await goHome();
+    note(`imports ${name}`);
+    cards.push(card);
+    await window.app.dropFiles([card.folder], { x: 640, y: 600 });
+    await window.app.page.getByRole('heading', { level: 1, name, exact: true }).waitFor();
+    await picture(window.app).waitFor();
+    card.end = Date.now();
+    return card;
+  }
+
+  /** Which no model has looked for in this photo. */
+  async function drawNewSky() {
+    const { name } = await importCard();
+    const photo = { project: name, name: HOUSE };
+    await open(photo);
+    const before = await stillPicture();
+    await useTool(photo);
+    for (let tries = 0; tries < 120; tries++) {
+      await pause(500);
+      if (apart(before, await seen(window.app)) > 50) return;
+    }
+    throw new Error('there is no new sky');
+  }
+
+  /** Another photographer's card comes into the album, and from there to this machine. */
+  async function receiveOriginals() {
+    await openProject(ALBUM);
+    await tab(window.app, '协作与流程').click();
+    const original = join(cardsFolder, `original-${inAlbum.size}.jpg`);
+    await copyFile(join(folder, pick(PHOTOS.slice(0, 2))), original);
+    const fileName = basename(original);
+    const name = localOriginalName(await addOriginal(service, albumId, original, fileName), fileName);
+    note(`receives ${name}`);
+    inAlbum.set(name, original);
+    await button(window.app, '立即同步').click();
+    await pause(2000);
+  }
+
+  const WORK: (() => Promise<unknown>)[] = [
+    ...Array<() => Promise<void>>(14).fill(() => useTool()),
+    exportAll,
+    colour,
+    cull,
+    sendBack,
+    sendBack,
+    importCard,
+    receiveOriginals,
+  ];
 
   /** Answers what broke it off. */
-  async function work(moves: number): Promise<Error | null> {
-    try {
+  const attempt = (job: () => Promise<unknown>): Promise<Error | null> =>
+    job().then(
+      () => null,
+      (error: Error) => error,
+    );
+  const work = (moves: number) =>
+    attempt(async () => {
       for (let move = 0; move < moves; move++) await pick(WORK)();
-      return null;
-    } catch (error) {
-      return error as Error;
-    }
-  }
+    });
 
   /** What is not as it was at that time, or was made so since. */
   async function findLosses(photos: Iterable<Photo>, time: number): Promise<string[]> {
@@ -300,13 +429,56 @@ export async function startDay(random: () => number, word: string) {
     return losses;
   }
 
+  /** Whoever was told that a card is imported finds all of it. One that a fault broke off is there whole, or not at all. */
+  async function findLostCards(time: number): Promise<string[]> {
+    const losses: string[] = [];
+    for (const card of cards.filter(({ isFound }) => !isFound)) {
+      card.isFound = true;
+      const { name, end = Infinity } = card;
+      const names = await steadily(async () => {
+        await goHome();
+        const entry = window.app.page.getByText(name, { exact: true }).first();
+        // The list may still be on its way.
+        for (let tries = 0; tries < 20 && !(await entry.count()); tries++) await pause(100);
+        if (!(await entry.count())) return null;
+        await openProject(name);
+        await tab(window.app, '精修').click();
+        const cells = window.app.page.getByRole('option');
+        for (let tries = 0; tries < 50 && (await cells.count()) < CARD_PHOTOS.length; tries++)
+          await pause(100);
+        return cells.evaluateAll((all) => all.map((each) => each.ariaLabel));
+      });
+      if (!names && end < time) losses.push(`${name} is not imported any more`);
+      if (names && CARD_PHOTOS.some((photo) => !names.includes(photo)))
+        losses.push(`${name} has only ${names.join()}`);
+      for (const photo of CARD_PHOTOS)
+        if (!(await hasSameBytes(join(card.folder, photo), join(folder, photo))))
+          losses.push(`${photo} on ${name} is not what it was`);
+    }
+    return losses;
+  }
+
+  /** Those that have come to this machine, and in the end those that have not. */
+  async function findBrokenOriginals(isEnd: boolean): Promise<string[]> {
+    const pictures = join(dataDir, 'Pictures');
+    const files = (await readdir(pictures, { recursive: true })).filter((path) => !path.includes('修后图'));
+    const broken: string[] = [];
+    for (const [name, original] of inAlbum) {
+      const file = files.find((path) => basename(path) === name);
+      if (file && !(await hasSameBytes(join(pictures, file), original)))
+        broken.push(`the original ${name} is not what the album has`);
+      if (!file && isEnd) broken.push(`the original ${name} never came`);
+    }
+    return broken;
+  }
+
   /** What the album has of the photo. */
   function finishedFile({ name }: Photo): string | null {
     const key = database
       .prepare<[number], string | null>('SELECT finished_key FROM records WHERE id = ?')
       .pluck()
       .get(recordIdOf(name)!);
-    return key ? join(dataDir, 'album-service/files', key) : null;
+    return key ? join(serviceFolder, 'files', key) : null;
   }
 
   async function findBrokenFiles(): Promise<string[]> {
@@ -337,13 +509,31 @@ export async function startDay(random: () => number, word: string) {
     return least > ALIKE ? [`the album has ${photo.name} ${least} steps from what was sent`] : [];
   }
 
+  const skyEnds: Fault = {
+    name: "the end of the sky's process at work",
+    target: drawNewSky,
+    async strike() {
+      await window.app.page.getByRole('progressbar', { name: '换天空' }).waitFor({ timeout: 100_000 });
+      await pause(500 * random());
+      killChild(window.app, 'sky-matting-worker');
+    },
+  };
+
   return {
     dataDir,
     work,
 
     nextFault(): Fault {
       const ends = processEnds(window.app.process.pid!);
-      const others = [network.faults, resources.faults, disk ? [fullDisk(disk)] : []];
+      const full = disk ? [fullDisk(disk)] : [];
+      const onto = (name: string, target: () => Promise<unknown>) =>
+        full.map((fault) => ({ ...fault, name: `${fault.name} under ${name}`, target }));
+      const fills = [
+        ...full,
+        ...onto("a card's import", importCard),
+        ...onto('new originals', receiveOriginals),
+      ];
+      const others = [network.faults, resources.faults, fills, resources.hasSky ? [skyEnds] : []];
       const kinds = [ends, ends, ends, ...others].map((kind) =>
         kind.filter(({ name }) => name.includes(word)),
       );
@@ -352,37 +542,50 @@ export async function startDay(random: () => number, word: string) {
     },
 
     /** Answers what is wrong after the fault. */
-    async survive({ strike, warning }: Fault, worked: ReturnType<typeof work>): Promise<string[]> {
+    async survive({ strike, warning, target }: Fault, worked: ReturnType<typeof work>): Promise<string[]> {
       const { page } = window;
+      let going = worked;
+      const goOn = (job: () => Promise<Error | null>) => (going = going.then((error) => error ?? job()));
+      if (target) void goOn(() => attempt(target));
       const began = Date.now();
       const end = await strike();
-      let failure: Error | null;
-      let needsWarning = false;
       if (end) {
         // Until then, the work goes on.
-        const more = worked.then((error) => error ?? work(6));
+        if (!target) void goOn(() => work(6));
         await pause(3000 + 15_000 * random());
-        needsWarning = edits.some((time) => time > began && time < Date.now() - 2 * MAY_BE_LOST_MS);
+        if (target) await going;
         await end();
-        failure = await more;
-      } else failure = await worked;
+      }
+      const failure = await going;
       await pause(1000);
       const warnings = await window.warnings();
       for (const text of warnings) note(`is told: ${text}`);
-      if (warning && needsWarning && !warnings.some((text) => text.includes(warning)))
-        return [`nobody was told: ${warning}`];
-      // Nothing is sent from a full disk: as the window tells, it has to be done again.
-      if (warning) for (const photo of looks.keys()) if (!finishedFile(photo)) looks.delete(photo);
+      const isSame = window.page === page;
+      for (const photo of looks.keys()) {
+        if (finishedFile(photo)) continue;
+        // Nothing is sent from a full disk: as the window tells, it has to be done again.
+        const wasTooLate = !isSame && sendings.get(photo)! > began - MAY_BE_LOST_MS;
+        if (warning || wasTooLate) looks.delete(photo);
+      }
+      const isTold = warning && warnings.some((text) => text.includes(warning));
       if (!window.isRunning()) await window.start();
-      if (failure && window.page === page) return [`the work did not go on: ${failure.message}`];
-      const losses = await findLosses(touched, window.page === page ? Infinity : began - MAY_BE_LOST_MS);
+      else if (warning && (!isTold || random() < 0.5)) {
+        // What nobody was told of has to lie on the disk.
+        note(isTold ? 'is closed and started' : 'is told nothing, killed and started');
+        await (isTold ? window.app.quit() : window.app.kill());
+        await window.start();
+      }
+      if (failure && isSame) return [`the work did not go on: ${failure.message}`];
+      const time = isSame ? Infinity : began - MAY_BE_LOST_MS;
+      const losses = [...(await findLosses(touched, time)), ...(await findLostCards(time))];
       touched.clear();
-      return [...losses, ...(await findBrokenFiles())];
+      return [...losses, ...(await findBrokenFiles()), ...(await findBrokenOriginals(false))];
     },
 
     /** Looks at everything once more, exports it, and compares the files with the screen. */
     async deliver(): Promise<string[]> {
       const wrong = await findLosses(histories.keys(), Infinity);
+      wrong.push(...(await findBrokenOriginals(true)));
       const last = join(dataDir, '交付');
       await mkdir(last);
       desktop.openFolder = () => last;
@@ -399,15 +602,7 @@ export async function startDay(random: () => number, word: string) {
 
     /** If there is a window. */
     photograph: (path: string) => window.app.page.screenshot({ path }).catch(() => null),
-    async end() {
-      await window.app.quit();
-      database.close();
-      network.end();
-      await rm(`${dataDir}-resources`, { recursive: true });
-    },
-    remove() {
-      disk?.unmount();
-      return rm(dataDir, { recursive: true, force: true });
-    },
+    end: () => undo(stays),
+    remove: () => undo(0),
   };
 }

@@ -1,16 +1,20 @@
 import { fork, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
 import { cp, readdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ServiceMessage } from '#shared/album-service-process';
 import { spkiPinFromPem } from '../../src/main/net/tls-pinning';
 import type { mountDisk } from '../../tests/support/disk';
 import { processesOf } from '../../tests/support/processes';
+import { SKY_MODEL } from '../../tests/support/wedding';
 
 export interface Fault {
   name: string;
   /** What whoever changes a photo meanwhile has to read. */
   warning?: string;
+  /** The work that it is to hit. */
+  target?(): Promise<unknown>;
   /** Answers how it ends, unless it is over at once. */
   strike(): Promise<void | (() => Promise<unknown>)>;
 }
@@ -42,17 +46,16 @@ export const fullDisk = (disk: NonNullable<ReturnType<typeof mountDisk>>): Fault
   },
 });
 
-/** The album service in the folder where the application would keep its own. */
-export async function startNetwork(dataDir: string) {
+/** The service in its folder. */
+export async function startNetwork(folder: string) {
   let service: ChildProcess;
   async function start() {
-    const folders = [join(dataDir, 'album-service'), 'resources/album'];
-    service = fork('out/album-service/index.js', folders, { execArgv: [] });
+    service = fork('out/album-service/index.js', [folder, 'resources/album'], { execArgv: [] });
     const [message] = (await once(service, 'message')) as [ServiceMessage & { kind: 'ready' }];
     return message;
   }
   const { address, certificate } = await start();
-  const authority = join(dataDir, 'authority.pem');
+  const authority = join(folder, 'authority.pem');
   await writeFile(authority, certificate);
   const isCut: Fault = {
     name: 'a cut network',
@@ -79,10 +82,11 @@ export async function startNetwork(dataDir: string) {
   };
 }
 
-/** A copy of the resources and of those in `PELLUX_MODELS_DIR`, from which models can be taken away. */
+/** A copy of the resources and of models that are no part of them, from which models can be taken away. */
 export async function copyResources(to: string) {
   for (const from of ['resources', process.env.PELLUX_MODELS_DIR])
     if (from) await cp(from, to, { recursive: true, dereference: true });
+  if (existsSync(SKY_MODEL)) await cp(SKY_MODEL, join(to, 'sky-matting'), { recursive: true });
   const files = await readdir(to, { recursive: true });
   const models = files.filter((name) => /\.(onnx|task|tflite)$/.test(name)).sort();
   const faults = models.map((model): Fault => {

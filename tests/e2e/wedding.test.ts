@@ -30,13 +30,10 @@ import {
   topOf,
   type Seen,
 } from '../support/screen';
-import { hasSamples, isGood, photoName, SAMPLES, shootWedding, WEDDING_PHOTOS } from '../support/wedding';
+import { hasSamples, isGood, photoName, shootWedding, SKY_MODEL, WEDDING_PHOTOS } from '../support/wedding';
 
 /** The file is larger than the picture on the screen, and a JPEG. */
 const ALIKE = 14;
-
-/** Only the maker has the sky's model. */
-const SKY_MODEL = resolve(SAMPLES, '../models/sky-matting');
 
 describe.skipIf(!hasSamples)('a wedding, from the card to the client’s link', () => {
   let service: TestService;

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { copyFile, mkdir, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import sharp from 'sharp';
 import { faults, nextFrame, randomFrom, readPhoto, type BurstPhoto } from '../../scripts/culling/bursts';
 import { writeDng } from './dng';
@@ -8,6 +8,8 @@ import { writeDng } from './dng';
 /** Photographs beside the project, which are no part of it. */
 export const SAMPLES = process.env.PELLUX_SAMPLES ?? '../shared/samples';
 export const hasSamples = existsSync(SAMPLES);
+/** The folder of the sky's model, which only its maker has. */
+export const SKY_MODEL = resolve(SAMPLES, '../models/sky-matting');
 
 const LONG_EDGE = 1400;
 

@@ -36,8 +36,13 @@ interface StoredLink {
   uploads: UploadJob[];
 }
 
+/** A disk that was full may have room again. */
+const RETRY_MS = 5000;
+
 export function openStoredLink(file: string) {
   const stored: StoredLink = { links: {}, folders: {}, uploads: [] };
+  let hasChanged = false;
+  let retry: NodeJS.Timeout | undefined;
   try {
     const read: unknown = JSON.parse(readFileSync(file, 'utf8'));
     const { userId, links, folders, uploads } = isRecord(read) ? (read as unknown as StoredLink) : stored;
@@ -50,15 +55,28 @@ export function openStoredLink(file: string) {
       console.error('[cloud-link] the link begins anew:', error);
     }
   }
+
+  async function write() {
+    if (!hasChanged) return;
+    hasChanged = false;
+    clearTimeout(retry);
+    try {
+      await replaceFile(file, JSON.stringify(stored));
+    } catch (error) {
+      console.error('[cloud-link] the link was not saved:', error);
+      hasChanged = true;
+      retry = setTimeout(saved, RETRY_MS).unref();
+    }
+  }
+  /** Settles when all that was saved is on the disk, or was refused once more. */
+  const saved = () => inTurn(file, write);
+
   return {
     stored,
+    saved,
     save() {
-      const text = JSON.stringify(stored);
-      inTurn(file, () => replaceFile(file, text)).catch((error) =>
-        console.error('[cloud-link] the link was not saved:', error),
-      );
+      hasChanged = true;
+      void saved();
     },
-    /** Settles when all that was saved is on the disk. */
-    saved: () => inTurn(file, async () => {}),
   };
 }
