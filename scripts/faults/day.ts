@@ -199,7 +199,15 @@ async function openDay(
   begun.push(network.end);
   const resources = await copyResources(join(place, 'resources'));
 
-  const desktop = { openFolder: () => target };
+  /** Chosen for a new project; exports go to the target. */
+  let cardToOpen: string | null = null;
+  const desktop = {
+    openFolder() {
+      const chosen = cardToOpen ?? target;
+      cardToOpen = null;
+      return chosen;
+    },
+  };
   const window = await launchSteadily({ dataDir, desktop, env: { ...network.env, ...resources.env } });
   begun.push(() => window.app.quit());
   const { steadily } = window;
@@ -347,7 +355,8 @@ async function openDay(
     await goHome();
     note(`imports ${name}`);
     cards.push(card);
-    await window.app.dropFiles([card.folder], { x: 640, y: 600 });
+    cardToOpen = card.folder;
+    await button(window.app, '新建项目').first().click();
     await window.app.page.getByRole('heading', { level: 1, name, exact: true }).waitFor();
     await picture(window.app).waitFor();
     card.end = Date.now();
@@ -560,6 +569,7 @@ async function openDay(
       await pause(1000);
       const warnings = await window.warnings();
       for (const text of warnings) note(`is told: ${text}`);
+      if (!window.isRunning()) await window.start();
       const isSame = window.page === page;
       for (const photo of looks.keys()) {
         if (finishedFile(photo)) continue;
@@ -568,8 +578,7 @@ async function openDay(
         if (warning || wasTooLate) looks.delete(photo);
       }
       const isTold = warning && warnings.some((text) => text.includes(warning));
-      if (!window.isRunning()) await window.start();
-      else if (warning && (!isTold || random() < 0.5)) {
+      if (warning && (!isTold || random() < 0.5)) {
         // What nobody was told of has to lie on the disk.
         note(isTold ? 'is closed and started' : 'is told nothing, killed and started');
         await (isTold ? window.app.quit() : window.app.kill());

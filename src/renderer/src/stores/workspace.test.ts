@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { nextTick, watch } from 'vue';
-import type { CloudAlbumSummary } from '#shared/cloud-link-types';
+import type { CloudAlbumSummary, CloudLinkSnapshot } from '#shared/cloud-link-types';
 import type { LibraryPhoto, ProjectRecord } from '#shared/library-types';
 import { toasts } from '../lib/toast';
 import { useAuthStore } from './auth';
@@ -537,6 +537,12 @@ describe('cloud albums', () => {
     bind(true);
     await late;
     expect(workspace.activeProject?.name).toBe('shoot');
+    // The service doesn't answer.
+    cloudLink.bindAlbum = () => new Promise(() => {});
+    const downloadDir = await api.cloudLink.defaultDownloadDir(album(10).albumName, 10);
+    cloudLink.snapshot = { binding: { albumId: 10, albumName: '', downloadDir } } as CloudLinkSnapshot;
+    await workspace.openCloudAlbum(album(10));
+    expect(workspace.activeProject?.cloudAlbumId).toBe(10);
     await workspace.openCloudAlbum(album(10, { enableManualRetouch: false }));
     expect(workspace).toMatchObject({ view: 'project', projectSubPage: 'collab' });
 

@@ -43,6 +43,14 @@ export function cloudAlbumActions(
     return find(id)!;
   }
 
+  async function linkTo(album: CloudAlbumSummary, folder: string): Promise<boolean> {
+    const cloudLink = useCloudLinkStore();
+    if (!(await cloudLink.bindAlbum(album, folder))) return false;
+    await cloudLink.setEnabled(true);
+    void cloudLink.pollNow();
+    return true;
+  }
+
   return {
     ensureCloudProject,
 
@@ -80,10 +88,11 @@ export function cloudAlbumActions(
       const folder = await downloadFolder(album);
       const { id } = ensureCloudProject(album, folder, userId);
       if (album.enableManualRetouch !== false) {
-        const cloudLink = useCloudLinkStore();
-        if (!(await cloudLink.bindAlbum(album, folder))) return !isWanted();
-        await cloudLink.setEnabled(true);
-        void cloudLink.pollNow();
+        const { binding } = useCloudLinkStore();
+        const linked = linkTo(album, folder);
+        // What is linked already opens without the service, which may not answer for long.
+        const isLinked = binding?.albumId === album.albumId && binding.downloadDir === folder;
+        if (!isLinked && !(await linked)) return !isWanted();
       }
       if (!isWanted()) return true;
       await openProject(id);
