@@ -1,4 +1,4 @@
-import { copyFile, mkdir, mkdtemp, readdir, readFile, rm, symlink } from 'node:fs/promises';
+import { copyFile, cp, mkdir, mkdtemp, readdir, readFile, rm, symlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join, parse } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -129,6 +129,9 @@ async function shoot(folder: string) {
 const hasSameBytes = async (one: string, other: string) =>
   (await readFile(one)).equals(await readFile(other));
 
+/** What may just go away. */
+const press = (what: Locator) => what.click({ timeout: 1000 }).catch(() => {});
+
 /** So that a fault can be followed to its cause. */
 const note = (text: string) => console.log(`   ${new Date().toISOString().slice(17, 23)} ${text}`);
 
@@ -149,37 +152,19 @@ interface Card {
   isFound?: boolean;
 }
 
-/** Of the faults, only those come whose names have the word. */
-export async function startDay(random: () => number, word: string) {
-  const place = await mkdtemp(join(tmpdir(), 'pellux-faults-'));
-  /** What has to be ended or taken away, the newest last. */
-  const begun: (() => unknown)[] = [() => rm(place, { recursive: true, force: true })];
-  const undo = async (left: number) => {
-    while (begun.length > left) await begun.pop()!();
-  };
-  try {
-    return await openDay(place, begun, undo, random, word);
-  } catch (error) {
-    await undo(0);
-    throw error;
-  }
-}
+/** Ends what has been begun, or takes it away. */
+export type Ending = () => unknown;
 
-async function openDay(
-  place: string,
-  begun: (() => unknown)[],
-  undo: (left: number) => Promise<void>,
-  random: () => number,
-  word: string,
-) {
+/** Of the faults, only those come whose names have the word. The endings are there also when the start fails. */
+export async function startDay(random: () => number, word: string, endings: Ending[]) {
   const pick = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)];
+  const place = await mkdtemp(join(tmpdir(), 'pellux-faults-'));
+  endings.push(() => rm(place, { recursive: true, force: true }));
   const [dataDir, serviceFolder, cardsFolder] = ['data', 'service', 'cards'].map((name) => join(place, name));
   for (const each of [dataDir, serviceFolder, cardsFolder]) await mkdir(each);
   const disk = mountDisk(dataDir, 400);
-  if (disk) begun.push(disk.unmount);
+  if (disk) endings.push(disk.unmount);
   else console.log('The disk is never full: only root can mount a small one.');
-  /** So much stays until nobody looks for the cause of a fault any more. */
-  const stays = begun.length;
   const [folder, target] = [join(dataDir, PROJECT), join(dataDir, '成片')];
   await shoot(folder);
   await mkdir(target);
@@ -189,14 +174,14 @@ async function openDay(
   const originals = ALBUM_PHOTOS.map((_, index) => join(folder, PHOTOS[index % 2]));
   const albumId = await fillAlbum(dataDir, originals);
   const database = openDatabase(serviceFolder);
-  begun.push(() => database.close());
+  endings.push(() => database.close());
   const service = {
     database,
     files: await openFiles(join(serviceFolder, 'files')),
     now: Date.now,
   } as Service;
   const network = await startNetwork(serviceFolder);
-  begun.push(network.end);
+  endings.push(network.end);
   const resources = await copyResources(join(place, 'resources'));
 
   /** Chosen for a new project; exports go to the target. */
@@ -209,7 +194,7 @@ async function openDay(
     },
   };
   const window = await launchSteadily({ dataDir, desktop, env: { ...network.env, ...resources.env } });
-  begun.push(() => window.app.quit());
+  endings.push(() => window.app.quit());
   const { steadily } = window;
   /** The files of the album's photos, by the names that they get on this machine. */
   const inAlbum = new Map(ALBUM_PHOTOS.map((name, index) => [name, originals[index]]));
@@ -225,8 +210,9 @@ async function openDay(
   await button(window.app, '打开照片').first().waitFor();
   await window.app.dropFiles([folder], { x: 640, y: 600 });
   await picture(window.app).waitFor();
-
-  const press = (what: Locator) => what.click({ timeout: 1000 }).catch(() => {});
+  await openProject(ALBUM);
+  await tab(window.app, '精修').click();
+  for (const { name } of SENT) await cell(window.app, name).waitFor();
 
   /** After a start, the window may show the home page first, and then the project that was open. */
   async function openProject(project: string) {
@@ -236,7 +222,6 @@ async function openDay(
       if (await closeDialog()) continue;
       if (title === project) return;
       const back = button(window.app, '返回主页面');
-      // What is pressed may just go away.
       await press((await back.count()) ? back : page.getByText(project, { exact: true }).first());
       await pause(100);
     }
@@ -246,7 +231,7 @@ async function openDay(
   async function goHome() {
     for (let tries = 0; tries < 200; tries++) {
       if (await closeDialog()) continue;
-      if (await button(window.app, '打开照片').count()) return;
+      if (await button(window.app, '新建项目').count()) return;
       await press(button(window.app, '返回主页面'));
       await pause(100);
     }
@@ -529,7 +514,6 @@ async function openDay(
   };
 
   return {
-    dataDir,
     work,
 
     nextFault(): Fault {
@@ -611,7 +595,10 @@ async function openDay(
 
     /** If there is a window. */
     photograph: (path: string) => window.app.page.screenshot({ path }).catch(() => null),
-    end: () => undo(stays),
-    remove: () => undo(0),
+    /** Of the application and the service, to look for the cause of a fault. */
+    async keepData(to: string) {
+      await window.app.quit();
+      await cp(dataDir, to, { recursive: true, dereference: true });
+    },
   };
 }

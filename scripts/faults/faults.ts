@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { cp, readdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { ServiceMessage } from '#shared/album-service-process';
 import { spkiPinFromPem } from '../../src/main/net/tls-pinning';
 import type { mountDisk } from '../../tests/support/disk';
@@ -41,8 +42,17 @@ export const fullDisk = (disk: NonNullable<ReturnType<typeof mountDisk>>): Fault
   name: 'a full disk',
   warning: '磁盘空间不足',
   async strike() {
+    let isFull = true;
+    const staysFull = async () => {
+      for (; isFull; await pause(50)) await disk.fill();
+    };
     await disk.fill();
-    return disk.makeRoom;
+    const filled = staysFull();
+    return async () => {
+      isFull = false;
+      await filled;
+      await disk.makeRoom();
+    };
   },
 });
 

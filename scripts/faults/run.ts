@@ -2,9 +2,9 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { randomFrom } from '../culling/bursts';
-import { startDay } from './day';
+import { startDay, type Ending } from './day';
 
-/** Pictures of the screen after a fault go into the folder. */
+/** Pictures of the screen after a fault go into the folder, and what the application has kept. */
 export async function run(
   [rounds = '20', seed = String(Date.now() % 100_000), word = '']: string[],
   folder: string,
@@ -12,31 +12,34 @@ export async function run(
   await mkdir(folder, { recursive: true });
   console.log(`${rounds} rounds, seed ${seed}`);
   const random = randomFrom(Number(seed));
-  const day = await startDay(random, word);
   const found: string[] = [];
   const report = (when: string, wrong: string[]) => {
     for (const text of wrong) console.log(`   ${text}`);
     found.push(...wrong.map((text) => `${when}: ${text}`));
   };
+  const endings: Ending[] = [];
   try {
-    for (let round = 1; round <= Number(rounds); round++) {
-      const work = day.work(1 + Math.floor(6 * random()));
-      await pause(random() * 6000);
-      const fault = day.nextFault();
-      console.log(`${new Date().toTimeString().slice(0, 8)} ${round}: ${fault.name}`);
-      const wrong = await day.survive(fault, work);
-      if (wrong.length > 0) await day.photograph(join(folder, `${seed}-${round}.png`));
-      report(`round ${round}, after ${fault.name}`, wrong);
+    const day = await startDay(random, word, endings);
+    try {
+      for (let round = 1; round <= Number(rounds); round++) {
+        const work = day.work(1 + Math.floor(6 * random()));
+        await pause(random() * 6000);
+        const fault = day.nextFault();
+        console.log(`${new Date().toTimeString().slice(0, 8)} ${round}: ${fault.name}`);
+        const wrong = await day.survive(fault, work);
+        if (wrong.length > 0) await day.photograph(join(folder, `${seed}-${round}.png`));
+        report(`round ${round}, after ${fault.name}`, wrong);
+      }
+      report('at the end', await day.deliver());
+    } catch (error) {
+      await day.photograph(join(folder, `${seed}.png`));
+      report('broken off', [(error as Error).message]);
     }
-    report('at the end', await day.deliver());
-  } catch (error) {
-    await day.photograph(join(folder, `${seed}.png`));
-    throw error;
+    if (found.length > 0) await day.keepData(join(folder, `${seed}-data`));
   } finally {
-    await day.end();
+    for (const end of endings.reverse()) await end();
   }
   if (found.length > 0)
-    throw new Error(`${found.length} faults (seed ${seed}, data in ${day.dataDir})\n${found.join('\n')}`);
-  await day.remove();
+    throw new Error(`${found.length} faults (seed ${seed}, data in ${folder})\n${found.join('\n')}`);
   console.log('nothing was lost, and nothing is wrong');
 }

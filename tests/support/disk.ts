@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { rm, statfs, writeFile } from 'node:fs/promises';
+import { appendFile, rm, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
 
 /** A small disk of its own at the folder, which only root can make: null for anybody else. */
@@ -8,10 +8,10 @@ export function mountDisk(folder: string, megabytes: number) {
   if (spawnSync('mount', options).status !== 0) return null;
   const filler = join(folder, 'filler');
   return {
-    /** To the last byte. */
+    /** To the last byte, and again what has become free since. */
     async fill() {
       const { bavail, bsize } = await statfs(folder);
-      await writeFile(filler, Buffer.alloc(bavail * bsize)).catch(() => {});
+      await appendFile(filler, Buffer.alloc(bavail * bsize)).catch(() => {});
     },
     makeRoom: () => rm(filler, { force: true }),
     unmount: () => void spawnSync('umount', [folder]),

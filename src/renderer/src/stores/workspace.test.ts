@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { nextTick, watch } from 'vue';
-import type { CloudAlbumSummary, CloudLinkSnapshot } from '#shared/cloud-link-types';
+import type { CloudAlbumSummary } from '#shared/cloud-link-types';
 import type { LibraryPhoto, ProjectRecord } from '#shared/library-types';
 import { toasts } from '../lib/toast';
 import { useAuthStore } from './auth';
@@ -539,8 +539,7 @@ describe('cloud albums', () => {
     expect(workspace.activeProject?.name).toBe('shoot');
     // The service doesn't answer.
     cloudLink.bindAlbum = () => new Promise(() => {});
-    const downloadDir = await api.cloudLink.defaultDownloadDir(album(10).albumName, 10);
-    cloudLink.snapshot = { binding: { albumId: 10, albumName: '', downloadDir } } as CloudLinkSnapshot;
+    workspace.cloudProjects[0].photos = [{ id: 'here', name: 'a.jpg' } as LibraryPhoto];
     await workspace.openCloudAlbum(album(10));
     expect(workspace.activeProject?.cloudAlbumId).toBe(10);
     await workspace.openCloudAlbum(album(10, { enableManualRetouch: false }));

@@ -3,6 +3,7 @@ import type { ProjectRecord } from '#shared/library-types';
 import { useAuthStore } from '../../stores/auth';
 import { useCloudLinkStore } from '../../stores/cloud-link';
 import { useWorkspaceStore } from '../../stores/workspace';
+import { albumOfCard } from '../../stores/workspace/cloud-records';
 
 const SIGN_IN_FIRST = '请先登录与 App 相同的账号';
 
@@ -40,14 +41,12 @@ export function useCloudAlbums(tell: (text: string) => void) {
     if (cloudLink.albumsStatus === 'error') tell(cloudLink.message ?? '获取相册失败');
   }
 
-  async function open({ id, cloudAlbumId, photos }: ProjectRecord) {
-    const find = () => cloudLink.albums.find(({ albumId }) => albumId === cloudAlbumId);
-    if (!find()) await cloudLink.loadAlbums('all');
-    const album = find();
-    if (album && (await workspace.openCloudAlbum(album))) return;
-    if (album) tell(cloudLink.message ?? '绑定失败');
-    // What is on this machine can be retouched without the album service.
-    if (!album || photos?.length) await workspace.openProject(id);
+  async function open(project: ProjectRecord) {
+    const find = () => cloudLink.albums.find(({ albumId }) => albumId === project.cloudAlbumId);
+    if (!find() && !project.photos?.length) await cloudLink.loadAlbums('all');
+    const album = find() ?? albumOfCard(project);
+    if (!album) await workspace.openProject(project.id);
+    else if (!(await workspace.openCloudAlbum(album))) tell(cloudLink.message ?? '绑定失败');
   }
 
   async function readDetail({ cloudAlbumId }: ProjectRecord) {

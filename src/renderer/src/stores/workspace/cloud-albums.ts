@@ -1,5 +1,6 @@
 import type { CloudAlbumSummary } from '#shared/cloud-link-types';
 import type { ProjectRecord } from '#shared/library-types';
+import { showToast } from '../../lib/toast';
 import { useAuthStore } from '../auth';
 import { useCloudLinkStore } from '../cloud-link';
 import {
@@ -51,6 +52,10 @@ export function cloudAlbumActions(
     return true;
   }
 
+  function tellUnlessLinked(isLinked: boolean) {
+    if (!isLinked) showToast(useCloudLinkStore().message ?? '绑定失败', { tone: 'error' });
+  }
+
   return {
     ensureCloudProject,
 
@@ -86,13 +91,12 @@ export function cloudAlbumActions(
       // On a slow line, the user may have opened something else before the link stands.
       const isWanted = beginEntering();
       const folder = await downloadFolder(album);
-      const { id } = ensureCloudProject(album, folder, userId);
+      const { id, photos } = ensureCloudProject(album, folder, userId);
       if (album.enableManualRetouch !== false) {
-        const { binding } = useCloudLinkStore();
         const linked = linkTo(album, folder);
-        // What is linked already opens without the service, which may not answer for long.
-        const isLinked = binding?.albumId === album.albumId && binding.downloadDir === folder;
-        if (!isLinked && !(await linked)) return !isWanted();
+        // What is on this machine can be retouched meanwhile: the service may not answer for long.
+        if (photos?.length) void linked.then(tellUnlessLinked);
+        else if (!(await linked)) return !isWanted();
       }
       if (!isWanted()) return true;
       await openProject(id);

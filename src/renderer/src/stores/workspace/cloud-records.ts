@@ -31,6 +31,22 @@ export function reconcileCloudProjectsForUser(
   }
 }
 
+/** The album as its card knows it, if its photos are on this machine: the service may not answer for long. */
+export function albumOfCard(project: ProjectRecord): CloudAlbumSummary | undefined {
+  if (!project.cloudAlbumId || !project.photos?.length) return undefined;
+  return {
+    albumId: project.cloudAlbumId,
+    albumName: project.name,
+    coverImage: project.coverImageUrl ?? '',
+    pendingCount: project.pendingCount ?? 0,
+    enableManualRetouch: project.enableManualRetouch,
+    enableAiRetouch: project.enableAiRetouch,
+    invitationCode: project.invitationCode ?? '',
+    activityEndTime: project.activityEndTime ?? '',
+    isOwner: project.cloudIsOwner,
+  };
+}
+
 /** What an album's card takes from the album, each time it is synced or opened. */
 export function cloudFields(album: CloudAlbumSummary, folder: string, userId: number) {
   return {
