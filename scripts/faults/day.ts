@@ -507,9 +507,12 @@ export async function startDay(random: () => number, word: string, endings: Endi
     name: "the end of the sky's process at work",
     target: drawNewSky,
     async strike() {
-      await window.app.page.getByRole('progressbar', { name: '换天空' }).waitFor({ timeout: 100_000 });
-      await pause(500 * random());
-      killChild(window.app, 'sky-matting-worker');
+      const progress = window.app.page.getByRole('progressbar', { name: '换天空' });
+      // If it never comes, the work tells why.
+      if (!(await attempt(() => progress.waitFor({ timeout: 100_000 })))) {
+        await pause(500 * random());
+        killChild(window.app, 'sky-matting-worker');
+      }
     },
   };
 
