@@ -222,10 +222,18 @@ export async function startDay(random: () => number, word: string, endings: Endi
       if (await closeDialog()) continue;
       if (title === project) return;
       const back = button(window.app, '返回主页面');
-      await press((await back.count()) ? back : page.getByText(project, { exact: true }).first());
+      await press((await back.count()) ? back : await entryOf(project));
       await pause(100);
     }
     throw new Error(`The project ${project} can't be opened`);
+  }
+
+  /** On the home page, whose list shows only the newest until one scrolls or searches. */
+  async function entryOf(project: string): Promise<Locator> {
+    const { page } = window.app;
+    const search = page.getByPlaceholder('搜索项目名称或关键词');
+    await search.fill(project, { timeout: 1000 }).catch(() => {});
+    return page.getByText(project, { exact: true }).first();
   }
 
   async function goHome() {
@@ -431,7 +439,7 @@ export async function startDay(random: () => number, word: string, endings: Endi
       const { name, end = Infinity } = card;
       const names = await steadily(async () => {
         await goHome();
-        const entry = window.app.page.getByText(name, { exact: true }).first();
+        const entry = await entryOf(name);
         // The list may still be on its way.
         for (let tries = 0; tries < 20 && !(await entry.count()); tries++) await pause(100);
         if (!(await entry.count())) return null;
