@@ -14,6 +14,7 @@ export function mountDisk(folder: string, megabytes: number) {
       await appendFile(filler, Buffer.alloc(bavail * bsize)).catch(() => {});
     },
     makeRoom: () => rm(filler, { force: true }),
-    unmount: () => void spawnSync('umount', [folder]),
+    /** Helpers of the application may still be ending, with files open there. */
+    unmount: () => void spawnSync('umount', ['--lazy', folder]),
   };
 }
