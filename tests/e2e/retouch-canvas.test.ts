@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { endApp, launchApp, type LaunchedApp } from '../support/app';
+import { endApp, killChild, launchApp, type LaunchedApp } from '../support/app';
 import { drag } from '../support/drag';
 import { launchWithPhotos } from '../support/photos';
 
@@ -240,4 +240,13 @@ test('looked at closely, a photo shows the pixels of its file, and the hand at w
   await isGone;
   await page.mouse.up();
   await piece.waitFor();
+});
+
+test('the photo comes back when the graphics process has ended', async () => {
+  await page.evaluate(
+    "void (window.lost = new Promise((resolve) => addEventListener('contextlost', resolve, true)))",
+  );
+  killChild(app, 'type=gpu-process');
+  await page.evaluate('window.lost.then(() => {})');
+  await expect.poll(() => greyAt('效果图', 0.25)).toBeGreaterThan(0x20);
 });
