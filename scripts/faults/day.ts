@@ -44,11 +44,14 @@ const ALIKE = 14;
 /** What can be done to a photo, and how the screen tells that it was. */
 interface Tool {
   name: string;
+  /** Answers `REFUSED` if the screen tells that its model is missing. */
   use(app: LaunchedApp, value: string): Promise<unknown>;
   read(app: LaunchedApp): Promise<string | null>;
   values: readonly string[];
   none: string;
 }
+
+const REFUSED = Symbol();
 
 function sliderOf(tabs: readonly string[], section: string | null, name: string): Tool {
   const show = async (app: LaunchedApp) => {
@@ -63,6 +66,11 @@ function sliderOf(tabs: readonly string[], section: string | null, name: string)
     none: '0',
     async use(app, value) {
       await show(app);
+      const field = app.page.getByLabel(`${name} 数值`, { exact: true });
+      for (let tries = 0; tries < 100 && (await field.isDisabled()); tries++) {
+        if (await app.page.getByText('磨皮不可用').count()) return REFUSED;
+        await pause(50);
+      }
       await type(app, name, Number(value));
     },
     async read(app) {
@@ -283,8 +291,10 @@ export async function startDay(random: () => number, word: string, endings: Endi
     const attempt: History[number] = { value };
     history.push(attempt);
     note(`${photo.name}: ${tool.name} ${value}`);
-    await tool.use(window.app, value);
-    attempt.end = Date.now();
+    if ((await tool.use(window.app, value)) === REFUSED) {
+      note('is told that its model is missing');
+      history.splice(history.indexOf(attempt), 1);
+    } else attempt.end = Date.now();
   }
 
   /** In the background, from now on. */
