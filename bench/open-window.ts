@@ -49,7 +49,8 @@ export async function openWindow(shoot = takeOnePhoto) {
       const heads = [...document.querySelectorAll('[aria-expanded]')];
       const tone = heads.find((button) => button.textContent.trim() === '影调');
       if (tone?.ariaExpanded === 'false') tone.click();
-      return tone?.ariaExpanded === 'true';`);
+      // While the import's dialog closes, it still takes each press.
+      return tone?.ariaExpanded === 'true' && getComputedStyle(document.body).pointerEvents !== 'none';`);
     return find(`[role=slider][aria-label^="${label}"]:not([aria-disabled=true])`);
   }
 
