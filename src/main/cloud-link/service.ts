@@ -329,6 +329,8 @@ export function createLinkService({ service, session, push, file, pictures }: Li
       ]);
       if (end && end !== 'goes on' && !end.ok) return { ok: false, message: end.message || NO_CONNECTION };
       await readNews();
+      // The album may have been closed since a pass that was already under way saw it.
+      if (end !== 'goes on' && news.problem) return { ok: false, message: news.problem };
       return { ok: true, data: snapshot() };
     },
 
