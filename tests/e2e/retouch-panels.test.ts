@@ -152,9 +152,19 @@ test('the keys lead through the photos and mark them wherever the mouse has been
   await current('c');
 });
 
-test('removing the open photo takes its edit along and opens its neighbour', async () => {
+test('an edit is reset or removed with its photo only once the user agrees', async () => {
   await cell('e').click();
   await expect.poll(shownGrey).toBe(GREYS.e);
+  await slider('曝光').press('PageDown');
+  await expect.poll(shownGrey).toBeLessThan(GREYS.e);
+  for (const answer of ['取消', '重置']) {
+    expect(await shownGrey()).toBeLessThan(GREYS.e);
+    await cell('e').click({ button: 'right' });
+    await page.getByRole('menuitem', { name: '重置修图效果' }).click();
+    await page.getByRole('alertdialog').getByRole('button', { name: answer }).click();
+  }
+  await expect.poll(shownGrey).toBe(GREYS.e);
+
   await slider('曝光').press('PageDown');
   await expect.poll(shownGrey).toBeLessThan(GREYS.e);
   await cell('e').click({ button: 'right' });
