@@ -135,6 +135,9 @@ test('keys mark all ticked photos, until the hand goes on to another one', async
     'IMG_7.jpg',
     'IMG_8.jpg',
   ]);
+  await press('ArrowLeft', '8');
+  expect(await green(), 'the keys have led back to a ticked one').toEqual(['IMG_6.jpg', 'IMG_8.jpg']);
+  await press('8');
   await cell(6).click();
   await press('8');
   expect(await green(), 'all of them had it').toEqual(['IMG_8.jpg']);
@@ -142,7 +145,9 @@ test('keys mark all ticked photos, until the hand goes on to another one', async
   await page.getByRole('radio', { name: '单视图' }).click();
   await press('8', 'Escape');
   expect(await green(), 'what one does not see').toEqual(['IMG_6.jpg', 'IMG_8.jpg']);
-  await press('8', '8');
+  await cell(6).waitFor();
+  await press('8');
+  expect(await green(), 'seen alone just before').toEqual(['IMG_8.jpg']);
   await page.getByRole('button', { name: '取消选择' }).click();
   await cell(8).click();
   await press('8');

@@ -16,6 +16,8 @@ export function usePhotoChoice(photos: () => readonly LibraryPhoto[]) {
   let anchorId: string | null = null;
   /** The selected photo while the last choice was a tick: the hand is still with the ticked ones. */
   let tickedFromId: string | null | undefined;
+  /** The ticks that the keys, or another view, have only led past: one of them is on its own until it is clicked. */
+  let passedTicks: readonly string[] | null = library.batchSelectedIds;
   /** What a press has done already, its click must not do again. */
   let swallowClick = false;
 
@@ -45,6 +47,7 @@ export function usePhotoChoice(photos: () => readonly LibraryPhoto[]) {
     }
     if (plan.type !== 'toggle' || source === 'cell') library.selectPhoto(id);
     tickedFromId = plan.type === 'open' ? undefined : library.selectedPhotoId;
+    passedTicks = null;
   }
 
   return {
@@ -59,6 +62,7 @@ export function usePhotoChoice(photos: () => readonly LibraryPhoto[]) {
      * of sight by then. What a filter hides is not among them.
      */
     tickedAtHand(): string[] {
+      if (library.batchSelectedIds === passedTicks) return [];
       const selectedId = library.selectedPhotoId;
       const ticked = new Set(library.batchSelectedIds);
       if (selectedId !== tickedFromId && !ticked.has(selectedId ?? '')) return [];
@@ -99,6 +103,7 @@ export function usePhotoChoice(photos: () => readonly LibraryPhoto[]) {
       // Like a click, Shift ranges from the last photo that was chosen.
       if (event.shiftKey) anchorId ??= library.selectedPhotoId;
       choose(photo, event, 'cell');
+      if (!event.shiftKey) passedTicks = library.batchSelectedIds;
       return index;
     },
   };
