@@ -25,6 +25,11 @@ export class PhotoThumbRegistry {
     return this.findLast((project) => project.idByPath.get(path));
   }
 
+  /** Whether any project has both files. */
+  areInOneProject(path: string, other: string): boolean {
+    return [...this.projects.values()].some(({ idByPath }) => idByPath.has(path) && idByPath.has(other));
+  }
+
   private findLast(find: (project: ProjectPhotos) => string | undefined): string | undefined {
     let found: string | undefined;
     for (const project of this.projects.values()) found = find(project) ?? found;

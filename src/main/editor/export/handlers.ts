@@ -23,7 +23,7 @@ import { watermarkStampFor } from './watermark-stamp';
 export interface ExportSurroundings {
   shell: Pick<DesktopShell, 'dialogs' | 'folders' | 'onExit'>;
   push: BridgeRegistry['push'];
-  photos: Pick<PhotoThumbRegistry, 'findAssetIdByPath'>;
+  photos: Pick<PhotoThumbRegistry, 'findAssetIdByPath' | 'areInOneProject'>;
 }
 
 interface Job {
@@ -112,6 +112,7 @@ export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
       const file = await exportActivePhoto(request, {
         dialogs,
         folder: lastFolder,
+        photos,
         onProgress: (event) => push('editor:exportProgress', event),
         onWork: keepTrack,
       }).catch(tellUser);

@@ -9,6 +9,7 @@ import { withoutBlackCorners } from '#shared/crop-fit';
 import { extensionOf } from '#shared/photo-files';
 import type { NativeDialogs } from '#shell/port';
 import { replaceFile } from '#shell/replace-file';
+import type { PhotoThumbRegistry } from '../../library/photo-thumb-registry';
 import { autoColorOfFile } from '../export/auto-color-of-file';
 import {
   addCleanCopy,
@@ -29,6 +30,7 @@ interface Surroundings {
   dialogs: Pick<NativeDialogs, 'saveFile'>;
   /** Where the dialog begins. */
   folder: string;
+  photos: Pick<PhotoThumbRegistry, 'areInOneProject'>;
   onProgress(event: ExportProgressEvent): void;
   /** Gets the work itself, once the user has chosen. */
   onWork(work: Promise<unknown>): void;
@@ -37,7 +39,7 @@ interface Surroundings {
 /** Writes the open photo to a file and answers its path, or null when the user chose no place for it. */
 export async function exportActivePhoto(
   request: ExportImageRequest,
-  { dialogs, folder, onProgress, onWork }: Surroundings,
+  { dialogs, folder, photos, onProgress, onWork }: Surroundings,
 ): Promise<string | null> {
   // All that is the photo's, before the user takes time for the dialog and perhaps opens another one.
   const { sourcePath, raw, findings, autoColorBase } = openPhoto(request.previewSessionId);
@@ -57,7 +59,13 @@ export async function exportActivePhoto(
       filters: [{ name: label, extensions: [extension] }],
     });
     if (!chosen) return null;
-    if (await isSameFile(chosen, sourcePath)) throw new Error('不能覆盖原照片，请换一个文件名或文件夹');
+    // Nor the camera's own JPEG beside a RAW photo, whose export is named like it.
+    const places = [chosen, await realPath(chosen)];
+    if (
+      places.includes(await realPath(sourcePath)) ||
+      places.some((place) => photos.areInOneProject(place, sourcePath))
+    )
+      throw new Error('不能覆盖原照片，请换一个文件名或文件夹');
   }
 
   const tell = (event: Omit<ExportProgressEvent, 'sourcePath'>) => onProgress({ sourcePath, ...event });
@@ -123,7 +131,5 @@ function isNamedLike(file: string, extension: string): boolean {
   return (SPELLINGS[own] ?? own) === extension;
 }
 
-async function isSameFile(a: string, b: string): Promise<boolean> {
-  const [first, second] = await Promise.all([a, b].map((path) => realpath(path).catch(() => path)));
-  return first === second;
-}
+/** As the disk spells it: most file systems take "IMG.jpg" for "IMG.JPG". */
+const realPath = (path: string) => realpath(path).catch(() => path);
