@@ -99,6 +99,9 @@ test('ranges count what is shown; the check box ticks alone', async () => {
   await cell(rated[2]).click({ modifiers: ['Shift'] });
   await page.getByRole('button', { name: '已筛选' }).click();
   expect(await ticked(), 'not the hidden photos between them').toBe(3);
+  await choose('星级', '≥ 4 星');
+  await page.getByText('其中 1 张被筛选掉').waitFor();
+  await page.getByRole('button', { name: '已筛选' }).click();
 
   await cell(12).hover();
   await cell(12).locator('.cell-check').click();
