@@ -202,11 +202,13 @@ test('nothing of a project shows after it was left, however quick the hand', asy
   await open(a);
   main.fileMs = 300;
   editor.setParam('exposure', 0.4);
+  editor.copyCurrentEditSettings();
   void editor.prepareLeaveProject();
   editor.setParam('exposure', 0.5);
   void editor.openPhoto(b);
   await pass(3000);
-  expect(editor).toMatchObject({ photo: null, previewImageData: null, status: 'idle' });
+  const nothing = { photo: null, previewImageData: null, status: 'idle', syncStatusMessage: null };
+  expect(editor).toMatchObject(nothing);
   expect(files.get('a')!.params.exposure).toBe(0.5);
 });
 

@@ -25,6 +25,7 @@ import {
   UNREADABLE,
   cachePhotoEdit,
   cachedPhotoEdit,
+  editFileTrouble,
   hasUnreadableEdit,
   loadPhotoEditFromDisk,
 } from './photo-edit-cache';
@@ -287,5 +288,6 @@ export async function prepareLeaveProject() {
   letGoOfPhoto();
   noteOpened(false);
   clearForNextProject();
+  state.syncStatusMessage = editFileTrouble();
   clearRecentPreviewFrames();
 }
