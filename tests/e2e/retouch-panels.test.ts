@@ -241,5 +241,11 @@ test('a new start finds the order, the marks, the edits and the presets', async 
   await cell('c').click();
   await expect.poll(() => valueOf('对比度')).toBe(-0.12);
   await page.getByRole('button', { name: '预设' }).click();
-  await page.getByRole('button', { name: '暖一点 / 婚礼', exact: true }).waitFor();
+  const preset = page.getByRole('button', { name: '暖一点 / 婚礼', exact: true });
+  for (const answer of ['取消', '删除']) {
+    await preset.waitFor();
+    await page.getByRole('button', { name: '删除「暖一点 / 婚礼」' }).click();
+    await page.getByRole('alertdialog').getByRole('button', { name: answer }).click();
+  }
+  await preset.waitFor({ state: 'detached' });
 });
