@@ -78,6 +78,16 @@ describe('an import', () => {
     await workspace.createProjectFromPath('/shoot');
     expect(workspace.trashedProjects).toEqual([]);
     expect(useLibraryStore().photos.map((photo) => photo.id)).toEqual(ids);
+
+    workspace.moveProjectToTrash(id);
+    workspace.emptyTrash();
+    await settled();
+    page.restart();
+    await useWorkspaceStore().createProjectFromPath('/shoot');
+    expect(
+      useLibraryStore().photos.map((photo) => photo.id),
+      'what was deleted for good is found again, and nothing from elsewhere',
+    ).toEqual(ids.slice(0, 3));
   });
 
   test('of a folder that was renamed goes on with its photos; a copy of all or a few has photos of its own', async () => {

@@ -148,6 +148,12 @@ export function importActions(
     }
   }
 
+  /** A project that was deleted for good has left its list on the disk: the edits and marks hang on the ids in it. */
+  async function formerPhotos(id: string, folder: string): Promise<LibraryPhoto[]> {
+    const photos = await storedPhotos({ id, photoCount: Infinity });
+    return photos.filter(({ path }) => isInFolder(path, folder));
+  }
+
   async function createProjectFromPath(folder: string): Promise<void> {
     if (!folder) return;
     const progress = await joinImport('正在扫描文件夹…');
@@ -169,7 +175,9 @@ export function importActions(
       const exportedPaths = before?.exportedPaths?.map((path) => folder + path.slice(before.path.length));
       const exported = new Set(exportedPaths);
       const found = scan.photos.filter(({ path }) => !exported.has(path));
-      const photos = before ? keepKnown(found, folder, await storedPhotos(before), before.path) : found;
+      const photos = before
+        ? keepKnown(found, folder, await storedPhotos(before), before.path)
+        : keepKnown(found, folder, await formerPhotos(id, folder), folder);
       if (progress.isStopped()) return;
       const project =
         known ??

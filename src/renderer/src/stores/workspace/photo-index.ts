@@ -4,7 +4,11 @@ import { tellStorageFailure } from '../../lib/stored-value';
 import { snapshotPhoto, snapshotPhotos } from '../library/merge';
 
 /** The project's whole list: of a large project the record holds only the beginning. */
-export async function storedPhotos({ id, photos = [], photoCount }: ProjectRecord): Promise<LibraryPhoto[]> {
+export async function storedPhotos({
+  id,
+  photos = [],
+  photoCount,
+}: Pick<ProjectRecord, 'id' | 'photos' | 'photoCount'>): Promise<LibraryPhoto[]> {
   if (photos.length >= photoCount) return photos;
   const newest = () => unwritten.get(id)?.photos;
   if (newest()) return [...newest()!];
