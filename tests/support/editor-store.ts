@@ -30,9 +30,12 @@ export interface RenderCall {
 
 /**
  * The editor store in front of a main process that keeps one session and one edit file for each photo. The time
- * stands still but for `pass`.
+ * stands still but for `pass`. Another start with the same `stored` goes on as the application does.
  */
-export async function startEditor(handlers: Partial<RequestHandlers> = {}) {
+export async function startEditor(
+  handlers: Partial<RequestHandlers> = {},
+  stored = new Map<string, string>(),
+) {
   vi.useFakeTimers({
     toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'performance', 'Date'],
   });
@@ -41,7 +44,11 @@ export async function startEditor(handlers: Partial<RequestHandlers> = {}) {
   vi.stubGlobal('requestAnimationFrame', (callback: FrameRequestCallback) =>
     setTimeout(() => callback(performance.now()), 16),
   );
-  vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => {}, removeItem: () => {} });
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, text: string) => stored.set(key, text),
+    removeItem: (key: string) => stored.delete(key),
+  });
   vi.spyOn(console, 'info').mockReturnValue();
   onTestFinished(() => {
     vi.useRealTimers();

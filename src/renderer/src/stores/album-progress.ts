@@ -30,11 +30,17 @@ function cloudNames(): (photo: LibraryPhoto) => string {
 
 export const cloudFileName = (photo: LibraryPhoto): string => cloudNames()(photo);
 
+/** Whether the album has the photo as it is here, as far as this machine knows. */
+export const isInAlbum = (photo: LibraryPhoto): boolean =>
+  useCloudLinkStore().isPhotoUploaded(cloudFileName(photo)) && !useLibraryStore().isEditedSinceSent(photo.id);
+
 /** For a photo that is sent now: no other one may go under its name. */
 export function keepCloudFileName(photo: LibraryPhoto) {
   const album = albumOfProject();
   if (album) takeNamesInAlbum(album, [photo]);
 }
+
+const NONE: ReadonlySet<string> = new Set();
 
 /** By photo id, where each photo of the open project stands. */
 export function useCloudPhotoStates(): ComputedRef<ReadonlyMap<string, CloudPhotoState>> {
@@ -54,13 +60,15 @@ export function useCloudPhotoStates(): ComputedRef<ReadonlyMap<string, CloudPhot
       library.photos.map((photo, index) => {
         const fileName = names[index];
         const serverStatus = meta?.get(photoNameKey(fileName))?.status;
-        // It was read before the photo came here.
-        const isOld = !photo.missing && normalizeWorkflowStatus(serverStatus) === 'cloudPending';
+        const status = normalizeWorkflowStatus(serverStatus);
+        const isOpenAgain = !photo.missing && library.isEditedSinceSent(photo.id);
+        // It was read before the photo came here, or is about an older picture.
+        const isOld = (!photo.missing && status === 'cloudPending') || (isOpenAgain && status === 'uploaded');
         const state = deriveCloudPhotoState({
           fileName,
           localPath: photo.missing ? null : photo.path,
           hasEditParams: exported.has(photo.id),
-          uploadedFileNames,
+          uploadedFileNames: isOpenAgain ? NONE : uploadedFileNames,
           serverStatus: isOld ? null : serverStatus,
         });
         return [photo.id, state];
@@ -98,13 +106,18 @@ export function useAlbumProgress(states = useCloudPhotoStates()): ComputedRef<Al
     const meta = albumId === undefined ? new Map() : cloudLink.photoMetaMap(albumId);
 
     const { photos } = library;
-    const localNames = new Set(photos.map(cloudNames()).map(photoNameKey));
+    const names = photos.map(cloudNames()).map(photoNameKey);
+    const localNames = new Set(names);
     const counts = countByCloudPhotoState([...states.value.values()]);
 
     const namesOnService = (status: string) =>
       [...meta].filter(([, item]) => normalizeWorkflowStatus(item.status) === status).map(([name]) => name);
     const uploadedNames = new Set(namesOnService('uploaded'));
     if (boundHere) for (const name of cloudLink.uploadedNameSet) uploadedNames.add(photoNameKey(name));
+    // Of those that are open again, viewers see an older picture.
+    photos.forEach(({ id }, index) => {
+      if (states.value.get(id) === 'retouchedPending') uploadedNames.delete(names[index]);
+    });
 
     const present = photos.filter(({ missing }) => !missing).length;
     const notHere = namesOnService('cloudPending').filter((name) => !localNames.has(name)).length;

@@ -4,7 +4,7 @@ import type { LibraryPhoto } from '#shared/library-types';
 import { failureText } from '../lib/failure-text';
 import { loadStoredFlag, storeFlag } from '../lib/stored-value';
 import { showToast } from '../lib/toast';
-import { cloudFileName, keepCloudFileName } from './album-progress';
+import { cloudFileName, isInAlbum, keepCloudFileName } from './album-progress';
 import { useCloudLinkStore } from './cloud-link';
 import { useEditorStore } from './editor';
 import { useLibraryStore } from './library';
@@ -37,10 +37,6 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
   let isChosen = false;
   /** Whether the photo that was sent back last is still on the screen, as it was sent. */
   let showsFinished = () => false;
-  /** The photo that could not be sent last, and whether it is still on the screen as it was exported. */
-  let unsent: { photoId: string; isCurrent(): boolean } | null = null;
-  /** Edited on after an export that still waits to be sent: with that, the album doesn't have all of the edit. */
-  const editedSince = new Set<string>();
 
   const isCloudTaskContext = computed(() => {
     const project = workspace.activeProject;
@@ -65,9 +61,7 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
   });
   watch(
     () => library.selectedPhotoId,
-    (id, left) => {
-      if (unsent?.photoId === left && !unsent.isCurrent()) editedSince.add(left);
-      unsent = null;
+    (id) => {
       lastError.value = null;
       takeAsCurrent(id);
     },
@@ -105,7 +99,7 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
       const isNew = (id: string) => {
         const photo = library.photosById.get(id);
         const name = photo && cloudFileName(photo);
-        return name !== undefined && names.has(name) && !before.has(name) && !editedSince.has(id);
+        return name !== undefined && names.has(name) && !before.has(name) && !library.isEditedSinceSent(id);
       };
       changeQueue(queueIds.value.filter((id) => id === currentPhotoId.value || !isNew(id)));
       // The link sends what has failed by itself, as soon as it can.
@@ -147,9 +141,9 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
   /** What isn't in the album yet; photos that were never exported come first. */
   function waitingIds(): string[] {
     const exported = new Set(library.exportedIds);
-    const isDone = (photo: LibraryPhoto) =>
-      cloudLink.isPhotoUploaded(cloudFileName(photo)) && !editedSince.has(photo.id);
-    const ids = library.sortedPhotos.filter((photo) => !photo.missing && !isDone(photo)).map(({ id }) => id);
+    const ids = library.sortedPhotos
+      .filter((photo) => !photo.missing && !isInAlbum(photo))
+      .map(({ id }) => id);
     return [...ids.filter((id) => !exported.has(id)), ...ids.filter((id) => exported.has(id))];
   }
 
@@ -284,11 +278,12 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
     void decodeNext(photo.id);
     const failure = await claims.whileSending(target, async (conflict) => {
       try {
+        const changes = editor.editChangesUntilNow();
         const file = await editor.exportFinished(folder);
-        editedSince.delete(photo.id);
-        const reason = (await conflict) ?? (await sendBack(target, file.path));
-        if (reason) unsent = { photoId: photo.id, isCurrent: file.isCurrent };
-        else showsFinished = file.isCurrent;
+        const reason =
+          (await conflict) ??
+          (await sendBack(target, file.path, () => library.markSent([photo.id], changes)));
+        if (!reason) showsFinished = file.isCurrent;
         return reason;
       } catch (error) {
         return failureText(error, '导出失败');
@@ -303,9 +298,15 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
   }
 
   /** Answers why the album doesn't have it. */
-  async function sendBack({ albumId, fileName }: AlbumPhoto, localPath: string): Promise<string | null> {
+  async function sendBack(
+    { albumId, fileName }: AlbumPhoto,
+    localPath: string,
+    markSent: () => void,
+  ): Promise<string | null> {
     const obstacle = cloudLink.whatKeepsFrom(albumId);
     if (obstacle) return `${obstacle}，照片没有回传`;
+    // From here on, it goes up sooner or later.
+    markSent();
     const answer = await cloudLink.uploadToAlbum(albumId, [{ localPath, originalFileName: fileName }]);
     if (!answer.ok) return answer.message;
     return answer.result.failed === 0 ? null : '回传失败，请重试';
@@ -314,7 +315,7 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
   async function finish(photoId: string) {
     const selected = library.selectedPhotoId;
     // It has been edited since: the album doesn't have that yet.
-    if (selected === photoId && !showsFinished()) return;
+    if (selected === photoId ? !showsFinished() : library.isEditedSinceSent(photoId)) return;
     completedInBatch.value++;
     changeQueue(queueIds.value.filter((id) => id !== photoId));
     const waits = selected === photoId && isCloudTaskMode.value && isRetouching();

@@ -1,6 +1,7 @@
 import { computed } from 'vue';
 import type { CloudLinkBinding } from '#shared/cloud-link-types';
 import { useCloudLinkStore } from '../../stores/cloud-link';
+import { useEditorStore } from '../../stores/editor';
 import { useLibraryStore } from '../../stores/library';
 import { byPath } from '../../stores/library/merge';
 import { useWorkspaceStore } from '../../stores/workspace';
@@ -17,6 +18,7 @@ export interface ExportedPhoto {
 /** Sending exported files to the bound album. Its folder for finished photos takes those without a watermark. */
 export function useAlbumUpload() {
   const cloudLink = useCloudLinkStore();
+  const editor = useEditorStore();
   const library = useLibraryStore();
   const workspace = useWorkspaceStore();
 
@@ -32,6 +34,7 @@ export function useAlbumUpload() {
   function plan() {
     const target = isOn.value ? album.value! : null;
     const { photos: known } = library;
+    const changes = target ? editor.editChangesUntilNow() : 0;
     return {
       destDir: (target && cloudLink.snapshot?.retouchedDir) || undefined,
 
@@ -50,6 +53,10 @@ export function useAlbumUpload() {
           localPath: cleanPath ?? destPath,
           originalFileName: names[index],
         }));
+        library.markSent(
+          sources.flatMap((photo) => ('id' in photo ? [photo.id] : [])),
+          changes,
+        );
         const isComplete = await cloudLink.uploadExportedPaths(jobs);
         if (!isComplete) showToast(cloudLink.message ?? '上传失败', { tone: 'error', duration: 8000 });
       },

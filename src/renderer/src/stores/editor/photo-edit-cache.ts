@@ -1,6 +1,7 @@
 import type { PhotoEditSnapshot } from '#shared/photo-edit-types';
 import { createQueues } from '#shared/queues';
 import { failureText } from '../../lib/failure-text';
+import { useLibraryStore } from '../library';
 import { counters } from './counters';
 import { persistedToSnapshot, snapshotToPersisted } from './photo-edit-record';
 import { state } from './state';
@@ -48,6 +49,7 @@ export function rememberPhotoEdit(photoId: string, edit: PhotoEditSnapshot) {
   );
   if (changed.length === 0) return;
   cachePhotoEdit(photoId, edit);
+  useLibraryStore().followEdit(photoId, before, edit);
   // Nobody may lose a damaged file to what the application found out by itself.
   const byHand = changed.some((field) => field !== 'faceGeoms' && field !== 'bodyPose');
   if (byHand || !unreadable.has(photoId)) schedulePersistPhotoEdit(photoId);
@@ -143,6 +145,7 @@ export async function forgetPhotoEdit(photoId: string, removeFile: () => Promise
       forget(photoId);
     });
     unreadable.delete(photoId);
+    useLibraryStore().followEdit(photoId, edit, undefined);
   } catch (failure) {
     // What could not be removed is still the photo's edit.
     if (edit && !photoEditCache.has(photoId)) rememberPhotoEdit(photoId, edit);

@@ -3,6 +3,7 @@ import { loadingActions } from './loading';
 import { markActions } from './marks';
 import { missingActions } from './missing';
 import { selectionActions } from './selection';
+import { sentEditActions } from './sent-edits';
 import { createLibraryState } from './state';
 
 export { mergePhotosByPath } from './merge';
@@ -15,6 +16,7 @@ export const useLibraryStore = defineStore('library', () => {
   return {
     ...state,
     ...markActions(state),
+    ...sentEditActions(state),
     ...selectionActions(state),
     ...loading,
     ...missingActions(state, loading.followLoad),

@@ -6,6 +6,7 @@ import { sortByMarks, type PhotoSortKey } from './sort';
 
 export const MARKS_STORAGE_KEY = 'pellux-studio.photo-marks.v1';
 export const EXPORTED_STORAGE_KEY = 'pellux-studio.exported-ids.v1';
+const SENT_STORAGE_KEY = 'pellux-studio.edited-since-sent.v1';
 
 export type MarksById = Record<string, PhotoMarks>;
 export type LibraryState = ReturnType<typeof createLibraryState>;
@@ -25,6 +26,8 @@ export function createLibraryState() {
   const batchSelectedIds = shallowRef<string[]>([]);
   const marks = shallowRef(loadMarks());
   const exportedIds = shallowRef(loadExportedIds());
+  /** By photo that was sent to an album. */
+  const editedSinceSent = shallowRef(loadSentPhotos());
   const sortKey = ref<PhotoSortKey>('name');
   /** What the last culling write has changed, as it was before; null entries had no marks. */
   const cullingMarksBackup = shallowRef<Record<string, PhotoMarks | null> | null>(null);
@@ -46,6 +49,7 @@ export function createLibraryState() {
     batchSelectedIds,
     marks,
     exportedIds,
+    editedSinceSent,
     sortKey,
     cullingMarksBackup,
     thumbBustById,
@@ -72,10 +76,18 @@ function loadExportedIds(): string[] {
   return (loadStored(EXPORTED_STORAGE_KEY, what, Array.isArray) ?? []) as string[];
 }
 
+const loadSentPhotos = (): Record<string, boolean> =>
+  loadStoredRecord(SENT_STORAGE_KEY, '[library] failed to load the sent photos');
+
 export function persistMarks({ marks }: LibraryState, changedIds: readonly string[]) {
   storeRecord(MARKS_STORAGE_KEY, '[library] failed to persist marks', () => marks.value, changedIds);
 }
 
 export function persistExportedIds({ exportedIds }: LibraryState) {
   store(EXPORTED_STORAGE_KEY, '[library] failed to persist exported ids', () => exportedIds.value);
+}
+
+export function persistSentPhotos({ editedSinceSent }: LibraryState, changedIds: readonly string[]) {
+  const what = '[library] failed to persist the sent photos';
+  storeRecord(SENT_STORAGE_KEY, what, () => editedSinceSent.value, changedIds);
 }
