@@ -42,14 +42,12 @@ export interface BatchGradeRecipe {
 }
 
 /** Sent after each photo. */
-export interface BatchExportProgress {
+export type BatchExportProgress = BatchExportItemResult & {
   jobId: string;
   /** This photo included. */
   completed: number;
   total: number;
-  status: 'success' | 'error';
-  sourcePath: string;
-}
+};
 
 export type BatchExportItemResult =
   | {

@@ -1,8 +1,4 @@
-import type {
-  BatchExportItemResult,
-  BatchExportProgress,
-  BatchExportSummary,
-} from '#shared/batch-export-types';
+import type { BatchExportItemResult, BatchExportSummary } from '#shared/batch-export-types';
 import type { FullResFrame } from '#shared/pixel-frames';
 import { addPhoto, encodePhoto, exportBaseName, extensionFor, type ExportOutput } from './export/files';
 import { giveBackRgba } from './export/memory';
@@ -19,7 +15,7 @@ export interface BatchExportRun extends ExportOutput {
   sourcePaths: readonly string[];
   destDir: string;
   prepareItem(sourcePath: string): Promise<PreparedPhoto>;
-  onProgress?(progress: Omit<BatchExportProgress, 'jobId'>): void;
+  onProgress?(row: BatchExportItemResult, completed: number): void;
   /** Asked before each photo. */
   isCancelled?(): boolean;
 }
@@ -55,7 +51,7 @@ export async function runBatchExport(run: BatchExportRun): Promise<BatchExportSu
       row = { sourcePath, status: 'error', error: failureText(error) };
     }
     results.push(row);
-    onProgress?.({ completed: results.length, total, status: row.status, sourcePath });
+    onProgress?.(row, results.length);
   }
 
   const ahead: Promise<PreparedPhoto>[] = [];

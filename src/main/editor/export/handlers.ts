@@ -83,7 +83,8 @@ export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
         stamp,
         alsoExportClean,
         prepareItem: (sourcePath) => prepareBatchPhoto(sourcePath, request, readEdit),
-        onProgress: (progress) => push('editor:batchExportProgress', { jobId, ...progress }),
+        onProgress: (row, completed) =>
+          push('editor:batchExportProgress', { jobId, completed, total: sourcePaths.length, ...row }),
         isCancelled: () => job.cancelled,
       }),
     );

@@ -4,10 +4,11 @@ import type { BatchExportRequest, BatchExportSummary } from '#shared/batch-expor
 import { createLocalApi } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
 import type { ExportProgressEvent } from '#shared/export-types';
-import type { LibraryPhoto } from '#shared/library-types';
+import type { LibraryPhoto, ProjectRecord } from '#shared/library-types';
 import { toasts } from '../lib/toast';
 import { useBatchExportStore, type BatchExportJob } from './batch-export';
 import { useLibraryStore } from './library';
+import { useWorkspaceStore } from './workspace';
 
 const KEY = 'pellux-studio.export-history.v1';
 const saved = new Map<string, string>();
@@ -46,8 +47,12 @@ const settle = () => new Promise((resolve) => setTimeout(resolve));
 const photo = (id: string) => ({ id, path: `/${id}.jpg`, name: `${id}.jpg` }) as LibraryPhoto;
 const tell = (completed: number, sourcePath: string, status: 'success' | 'error' = 'success') => {
   const { jobId, sourcePaths } = request;
-  const progress = { jobId, completed, total: sourcePaths.length, status, sourcePath };
-  registry.push('editor:batchExportProgress', progress);
+  const progress = { jobId, completed, total: sourcePaths.length, sourcePath };
+  const destPath = sourcePath.replace('.', '-2.');
+  registry.push('editor:batchExportProgress', {
+    ...progress,
+    ...(status === 'success' ? { status, destPath } : { status, error: '' }),
+  });
   return settle();
 };
 const tellSingle = (event: Omit<ExportProgressEvent, 'sourcePath'>, sourcePath = '/x.jpg') => {
@@ -152,15 +157,17 @@ test('a batch that outlived its page is followed to its end by the next one', as
   expect(useLibraryStore().exportedIds).toContain('b');
 });
 
-test('after a killed application the list tells how far the batch came', async () => {
+test('after a killed application the list tells how far the batch came, and its files are no new photos', async () => {
   const rows = Array.from({ length: 60 }, (_, index) => ({ id: `batch-${index}`, status: 'done' }));
   saved.set(KEY, JSON.stringify([...rows, null]));
   const exports = useBatchExportStore();
-  void exports.start(job('/a.jpg', '/b.jpg'));
+  useWorkspaceStore().projects = [{ id: 'p', path: '/shoot', sourceMode: 'folder' } as ProjectRecord];
+  void exports.start(job('/shoot/a.jpg', '/shoot/b.jpg'));
   await settle();
-  await tell(1, '/a.jpg');
+  await tell(1, '/shoot/a.jpg');
 
   setActivePinia(createPinia());
+  expect(useWorkspaceStore().projects[0].exportedPaths).toEqual(['/shoot/a-2.jpg']);
   const { history, runningJobs } = useBatchExportStore();
   expect(history).toHaveLength(50);
   expect(history[0]).toMatchObject({ status: 'cancelled', succeeded: 1, total: 2 });

@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef, type ShallowRef } from 'vue';
 import type {
+  BatchExportItemResult,
   BatchExportPhotos,
   BatchExportProgress,
   BatchExportRequest,
@@ -149,8 +150,23 @@ export const useBatchExportStore = defineStore('batchExport', () => {
     succeeded = 0,
   ): Promise<BatchExportSummary | null> {
     const total = sourcePaths.length;
-    const follow = ({ jobId, completed, status, sourcePath }: BatchExportProgress) => {
+    const leftOut = new Set<string>();
+    function leaveOut(results: readonly BatchExportItemResult[]) {
+      const made = results
+        .flatMap((row) =>
+          row.status === 'success'
+            ? [row.destPath, row.cleanPath ?? ''].map((to) => ({ from: row.sourcePath, to }))
+            : [],
+        )
+        .filter(({ to }) => !leftOut.has(to));
+      for (const { to } of made) leftOut.add(to);
+      useWorkspaceStore().leaveOutExported(made);
+    }
+    const follow = (progress: BatchExportProgress) => {
+      const { jobId, completed, status, sourcePath } = progress;
       if (jobId !== id) return;
+      // At once: the folder may be scanned before the batch ends, or the application may not live to see that.
+      leaveOut([progress]);
       if (status === 'success') {
         succeeded++;
         const photoId = photoIds[completed - 1];
@@ -172,13 +188,8 @@ export const useBatchExportStore = defineStore('batchExport', () => {
         return null;
       }
       const { destDir, failed, warned, cancelled } = summary;
-      useWorkspaceStore().leaveOutExported(
-        summary.results.flatMap((result) =>
-          result.status === 'success'
-            ? [result.destPath, result.cleanPath ?? ''].map((to) => ({ from: result.sourcePath, to }))
-            : [],
-        ),
-      );
+      // Those of which only the page before has heard.
+      leaveOut(summary.results);
       patchLive(batch, { status: 'done', summary });
       end(id, {
         status: cancelled ? 'cancelled' : 'done',
