@@ -27,13 +27,18 @@ test('what is typed is saved by itself, beside what somebody else has changed, a
   await page.getByText(/已保存 · /).waitFor();
   expect(await detail()).toMatchObject({ albumAddress: '杭州', ...times });
 
-  const elsewhere = { albumName: '林小满的婚礼', albumAddress: '杭州', description: '', ...times };
+  const albumName = '林小满与陈知远的婚礼，'.repeat(5);
+  const elsewhere = { albumName, albumAddress: '杭州', description: '', ...times };
   await user.ask('updateAlbumDetail', { args: { ...args, ...elsewhere, hasPassword: false, password: '' } });
   await page.getByLabel('相册详情').fill('欢迎');
   await page.getByRole('button', { name: /其他人修改/ }).click();
   await page.getByText(/已保存 · /).waitFor();
-  expect(await page.getByLabel('相册名称').inputValue()).toBe('林小满的婚礼');
-  expect(await detail()).toMatchObject({ albumName: '林小满的婚礼', description: '欢迎' });
+  const name = page.getByLabel('相册名称');
+  expect(await name.inputValue()).toBe(albumName);
+  expect(await detail()).toMatchObject({ albumName, description: '欢迎' });
+  await name.press('End');
+  await name.press('Backspace');
+  await expect.poll(detail).toMatchObject({ albumName: albumName.slice(0, -1) });
 
   await page.getByRole('button', { name: '相册主题' }).click();
   await page.getByRole('button', { name: '海边日落' }).click();
