@@ -8,7 +8,12 @@ import { toDatetimeLocalValue, useAlbumWorkbenchStore } from './album-workbench'
 import { useAuthStore } from './auth';
 import { useCloudLinkStore } from './cloud-link';
 
-vi.stubGlobal('localStorage', { getItem: () => null, setItem() {}, removeItem() {} });
+const stored = new Map<string, string>();
+vi.stubGlobal('localStorage', {
+  getItem: (key: string) => stored.get(key) ?? null,
+  setItem: (key: string, text: string) => stored.set(key, text),
+  removeItem: (key: string) => stored.delete(key),
+});
 
 const ALBUM = {
   albumName: '婚礼',
@@ -39,8 +44,15 @@ let viewSettings: (albumId: number) => { ok: boolean; data?: AlbumViewSettings }
 let boundPreset: number;
 let bindAnswer: { ok: boolean; message?: string };
 
+/** What is stored stays. */
+function startApplication() {
+  setActivePinia(createPinia());
+  useAuthStore().applySession({ token: 't', user: null });
+}
+
 beforeEach(async () => {
   vi.useFakeTimers();
+  stored.clear();
   sent = [];
   answers = [];
   viewSettings = (albumId) => ({ ok: true, data: { ...browse, albumId } });
@@ -68,8 +80,7 @@ beforeEach(async () => {
     },
   });
   vi.stubGlobal('api', createLocalApi(registry));
-  setActivePinia(createPinia());
-  useAuthStore().applySession({ token: 't', user: null });
+  startApplication();
   toasts.length = 0;
 });
 afterEach(() => vi.useRealTimers());
@@ -153,6 +164,29 @@ test('who leaves hears of what was refused, and finds it again in that album alo
   expect([workbench.saveStatus, sent.at(-1)?.description]).toEqual(['saved', 'a']);
   await workbench.load(left);
   expect(workbench.saveStatus).toBe('clean');
+});
+
+test('what could not be saved before the application ended stands on the page again, beside what has come', async () => {
+  const before = await opened();
+  const left = before.albumId!;
+  answers.push(() => ({ ok: false, message: '网络中断' }));
+  before.patchDraft({ description: 'a' });
+  before.patchBrowseDraft({ displayEnabled: false });
+  await vi.advanceTimersByTimeAsync(800);
+  expect(before.saveStatus).toBe('error');
+
+  startApplication();
+  viewSettings = (albumId) => ({ ok: true, data: { ...browse, albumId, manualViewCount: 5 } });
+  const workbench = useAlbumWorkbenchStore();
+  await workbench.load(left);
+  expect(workbench.draft.description).toBe('a');
+  expect(workbench.browseDraft).toMatchObject({ displayEnabled: false, manualViewCount: 5 });
+  await vi.advanceTimersByTimeAsync(800);
+  expect([workbench.saveStatus, sent.at(-1)?.description]).toEqual(['saved', 'a']);
+
+  startApplication();
+  await useAlbumWorkbenchStore().load(left);
+  expect(useAlbumWorkbenchStore().saveStatus).toBe('clean');
 });
 
 test('what could not be saved at first does not come back over what was saved after it', async () => {

@@ -8,6 +8,7 @@ import type {
   CloudAlbumDetail,
 } from '#shared/cloud-album-types';
 import { failureText } from '../lib/failure-text';
+import { loadStoredRecord, storeRecord } from '../lib/stored-value';
 import { showToast } from '../lib/toast';
 import { albumMediaDetailToSlots, emptyAlbumMediaSlots } from '../utils/album-media';
 import { clockTimeOf, ymdOf } from '../utils/calendar';
@@ -16,6 +17,7 @@ import { useCloudLinkStore } from './cloud-link';
 import { useWorkspaceStore } from './workspace';
 
 const SAVE_DELAY_MS = 800;
+const UNSAVED_KEY = 'pellux-studio.unsaved-album-settings.v1';
 
 /** Times are local, to the minute, as a date-time field holds them. */
 export type AlbumDetailDraft = Pick<
@@ -91,10 +93,20 @@ export const settingsToBrowseDraft = ({ albumId: _, ...settings }: AlbumViewSett
 const isEqual = <Draft extends object>(a: Draft, b: Draft) =>
   (Object.keys(a) as (keyof Draft)[]).every((key) => a[key] === b[key]);
 
-/** What came, with what the user has changed since `baseline`. */
-function merged<Draft extends object>(came: Draft, draft: Draft, baseline: Draft): Draft {
+function changesOf<Draft extends object>(draft: Draft, baseline: Draft): Partial<Draft> {
   const own = (Object.keys(draft) as (keyof Draft)[]).filter((key) => draft[key] !== baseline[key]);
-  return { ...came, ...Object.fromEntries(own.map((key) => [key, draft[key]])) };
+  return Object.fromEntries(own.map((key) => [key, draft[key]])) as Partial<Draft>;
+}
+
+/** What came, with what the user has changed since `baseline`. */
+const merged = <Draft extends object>(came: Draft, draft: Draft, baseline: Draft): Draft => ({
+  ...came,
+  ...changesOf(draft, baseline),
+});
+
+interface UnsavedSettings {
+  detail: Partial<AlbumDetailDraft>;
+  browse: Partial<AlbumBrowseDraft>;
 }
 
 export const wholeCount = (value: number) => Math.max(Math.floor(value) || 0, 0);
@@ -138,9 +150,10 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
   let timer: ReturnType<typeof setTimeout> | undefined;
   /** Saves go out one by one. */
   let lastSave: Promise<void> = Promise.resolve();
-  /** By user and album: what was left there without being saved, such as at a place without a network. */
-  const leftOver = new Map<string, Save>();
-  const placeOf = (id: number) => `${auth.user?.id}/${id}`;
+  /** By user and album: what the album doesn't have yet, such as at a place without a network. */
+  const unsaved = loadStoredRecord<UnsavedSettings>(UNSAVED_KEY, '[album] failed to load unsaved settings');
+  /** Of the album that is shown, also when its user has just signed out. */
+  let place = '';
 
   const invitationCode = computed(() => detail.value?.invitationCode ?? '');
   const isDirty = computed(
@@ -167,7 +180,26 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
     timer = setTimeout(() => void flushSave(), SAVE_DELAY_MS);
   }
 
+  function keepUnsaved(where: string, changes: UnsavedSettings | null) {
+    if (changes) unsaved[where] = changes;
+    else if (where in unsaved) delete unsaved[where];
+    else return;
+    storeRecord(UNSAVED_KEY, '[album] failed to store unsaved settings', () => unsaved, [where]);
+  }
+
+  const keepDrafts = () =>
+    keepUnsaved(
+      place,
+      isDirty.value
+        ? {
+            detail: changesOf(draft.value, baseline.value),
+            browse: changesOf(browseDraft.value, browseBaseline.value),
+          }
+        : null,
+    );
+
   function followChange() {
+    keepDrafts();
     // What is taken back may just be on its way.
     if (isDirty.value || saveStatus.value === 'saving') {
       saveStatus.value = 'dirty';
@@ -207,7 +239,7 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
       others.some((other) => other && !isEqual(now, other));
     return {
       epoch,
-      place: placeOf(albumId.value),
+      place,
       albumId: albumId.value,
       detail: detail.value,
       draft: draft.value,
@@ -331,29 +363,26 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
       const problem = await send(save);
       onItsWay = undefined;
       if (save.epoch !== epoch) {
-        if (problem) keep(save, problem);
+        if (problem) tellUnsaved(save, problem);
         return;
       }
       if (problem) return fail(problem);
+      keepDrafts();
       savedAt.value = Date.now();
       saveStatus.value = isDirty.value ? 'dirty' : 'saved';
     });
     return lastSave;
   }
 
-  /** It stands on the page again when the album is opened next. */
-  function keep(save: Save, problem: string) {
-    leftOver.set(save.place, save);
-    const { albumName } = save.detail;
+  function tellUnsaved({ detail: { albumName } }: Save, problem: string) {
     showToast(`「${albumName}」的修改未保存：${problem}`, { tone: 'error', duration: 8000 });
   }
 
-  function takeLeftOver(id: number) {
-    const save = leftOver.get(placeOf(id));
-    if (!save) return;
-    leftOver.delete(save.place);
-    draft.value = merged(draft.value, save.draft, save.baseline);
-    browseDraft.value = merged(browseDraft.value, save.browseDraft, save.browseBaseline);
+  function takeUnsaved() {
+    const changes = unsaved[place];
+    if (!changes) return;
+    draft.value = { ...draft.value, ...changes.detail };
+    browseDraft.value = { ...browseDraft.value, ...changes.browse };
     followChange();
   }
 
@@ -363,9 +392,9 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
     if (save && (save.isDetailDirty || save.isBrowseDirty)) {
       lastSave = lastSave.then(async () => {
         const problem = await send(save);
-        if (problem) keep(save, problem);
+        if (problem) tellUnsaved(save, problem);
         // It had all that the one before could not bring there.
-        else leftOver.delete(save.place);
+        else keepUnsaved(save.place, null);
       });
     }
     reset();
@@ -390,6 +419,7 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
     clearTimeout(timer);
     const own = ++epoch;
     albumId.value = id;
+    place = `${auth.user?.id}/${id}`;
     loading.value = true;
     loadError.value = saveMessage.value = null;
     saveStatus.value = 'clean';
@@ -411,7 +441,7 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
       browseDraft.value = browseBaseline.value = settings.settings
         ? settingsToBrowseDraft(settings.settings)
         : EMPTY_BROWSE;
-      takeLeftOver(id);
+      takeUnsaved();
       if (retouchMode.value === 'ai') void loadPresets();
     } catch (error) {
       if (own === epoch) loadError.value = failureText(error, failed);
