@@ -232,4 +232,7 @@ export const migrations = [
 
   `-- The device from which the finished photo came.
    ALTER TABLE records ADD COLUMN finished_on TEXT;`,
+
+  `-- The finished picture that was packed: it may have come after the pack began.
+   ALTER TABLE pack_files ADD COLUMN packed_from TEXT;`,
 ];

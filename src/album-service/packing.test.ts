@@ -27,15 +27,19 @@ async function newAlbum(albumName: string) {
 }
 /** A photo of one colour that comes back finished. */
 async function finish(albumId: number, name: string, color: string, width = 400, height = 300) {
+  const file = await picture(name, color, width, height);
+  const originalFileName = localOriginalName(await service.addOriginal(albumId, file, name), name);
+  await owner.upload('uploadFinished', { file, args: { albumId, originalFileName, fileName: name } });
+  return originalFileName;
+}
+async function picture(name: string, color: string, width = 400, height = 300) {
   const file = join(folder, name);
   const create = { width, height, channels: 3, background: color } as const;
   await sharp({ create })
     .withExif({ IFD0: { Artist: 'studio' } })
     .jpeg({ quality: 100 })
     .toFile(file);
-  const originalFileName = localOriginalName(await service.addOriginal(albumId, file, name), name);
-  await owner.upload('uploadFinished', { file, args: { albumId, originalFileName, fileName: name } });
-  return originalFileName;
+  return file;
 }
 /** Half as wide as the photo. */
 async function addSticker(albumId: number, place: { posX: number; rotation: number }) {
@@ -141,6 +145,25 @@ test('the photographer hears of what the client doesn’t see as it is now', asy
   expect(await outdated()).toBe(0);
   await mark(false);
   expect(await outdated()).toBe(1);
+});
+
+test('a photo that is sent anew while the pack is made has changed only if the pack has the older one', async () => {
+  const albumId = await newAlbum('同时');
+  const names: string[] = [];
+  for (let index = 0; index < 6; index++)
+    names.push(await finish(albumId, `${index}.jpg`, '#fff', 2000, 1500));
+  await addSticker(albumId, { posX: 0.5, rotation: 0 });
+  const file = await picture('new.jpg', '#000');
+  await owner.ask('createPackTask', { args: { albumId } });
+  await vi.waitFor(async () => expect((await task(albumId)).done).toBeGreaterThan(0), { interval: 5 });
+  service.clock.now++;
+  const sendAnew = (originalFileName: string) =>
+    owner.upload('uploadFinished', { file, args: { albumId, originalFileName, fileName: 'new.jpg' } });
+  await sendAnew(names[5]);
+  expect((await task(albumId)).done, 'its turn is still to come').toBeLessThan(5);
+  await sendAnew(names[0]);
+  await vi.waitFor(async () => expect((await task(albumId)).status).toBe('success'), 10_000);
+  expect((await task(albumId)).outdated).toBe(1);
 });
 
 test('a restart goes on with a pack, and the next one comes under the link that the client has', async () => {

@@ -40,7 +40,7 @@ export function packingWork(service: Service) {
     .prepare<[number], string>('SELECT finished_key FROM records WHERE id = ?')
     .pluck();
   const mark = database.prepare(
-    'UPDATE pack_files SET status = ?, file_key = ? WHERE pack_id = ? AND file_name = ?',
+    'UPDATE pack_files SET status = ?, file_key = ?, packed_from = ? WHERE pack_id = ? AND file_name = ?',
   );
   const count = database.prepare<[number], Pick<AlbumPackTask, 'total' | 'done' | 'failed'>>(
     `SELECT count(*) AS total, count(nullif(status = 'done', 0)) AS done,
@@ -60,17 +60,20 @@ export function packingWork(service: Service) {
     for (const key of keys) await files.remove(key);
   }
 
-  async function packPhoto(recordId: number, burn: ReturnType<typeof stickerBurner> | null): Promise<string> {
-    const key = finishedKey.get(recordId);
-    if (!key) throw new Error('the photo is no longer in the album');
+  async function packPhoto(
+    recordId: number,
+    burn: ReturnType<typeof stickerBurner> | null,
+  ): Promise<{ key: string; from: string }> {
+    const from = finishedKey.get(recordId);
+    if (!from) throw new Error('the photo is no longer in the album');
     try {
-      if (!burn) return (await files.copyOf(key)).key;
-      const stream = await burn(files.pathOf(key)!);
-      const [, albumId] = key.split('/');
-      return (await files.receive(`albums/${Number(albumId)}`, { name: key, stream })).key;
+      if (!burn) return { key: (await files.copyOf(from)).key, from };
+      const stream = await burn(files.pathOf(from)!);
+      const [, albumId] = from.split('/');
+      return { key: (await files.receive(`albums/${Number(albumId)}`, { name: from, stream })).key, from };
     } catch (error) {
       // It has been sent back anew meanwhile.
-      if (finishedKey.get(recordId) !== key) return packPhoto(recordId, burn);
+      if (finishedKey.get(recordId) !== from) return packPhoto(recordId, burn);
       throw error;
     }
   }
@@ -82,14 +85,15 @@ export function packingWork(service: Service) {
     for (let photo; !signal.aborted && (photo = nextPhoto.get(pack.id));) {
       const { record_id: recordId, file_name: name } = photo;
       let key: string | null = null;
+      let from: string | null = null;
       try {
-        key = await packPhoto(recordId, burn);
+        ({ key, from } = await packPhoto(recordId, burn));
       } catch (error) {
         // The disk is full, and no better for the next one.
         if (error instanceof Refusal) return fail(pack, error.message);
         console.error(`[album-service] ${name} could not be packed:`, error);
       }
-      const { changes } = mark.run(key ? 'done' : 'failed', key, pack.id, name);
+      const { changes } = mark.run(key ? 'done' : 'failed', key, from, pack.id, name);
       // Another pack has taken its place.
       if (changes === 0) await files.remove(key);
     }
@@ -144,7 +148,9 @@ export function packingWork(service: Service) {
     .prepare<PackRow, number>(
       `SELECT count(*) FROM records WHERE album_id = @album_id AND finished_key IS NOT NULL AND (
          (hidden = 0 AND rejected = 0) != (id IN (SELECT record_id FROM pack_files WHERE pack_id = @id))
-         OR (hidden = 0 AND rejected = 0 AND finished_at > @created_at))`,
+         -- What came before its turn is in the pack.
+         OR (hidden = 0 AND rejected = 0 AND finished_at > @created_at AND (id, finished_key) NOT IN (
+           SELECT record_id, packed_from FROM pack_files WHERE pack_id = @id AND packed_from IS NOT NULL)))`,
     )
     .pluck();
   function taskOf(pack: PackRow): AlbumPackTask {
