@@ -19,6 +19,7 @@ import type { ExitWork, NativeDialogs } from '#shell/port';
 import { writeDng } from '../../../../tests/support/dng';
 import { PhotoThumbRegistry } from '../../library/photo-thumb-registry';
 import { BATCH_SUMMARY_FILE } from '../batch-summary';
+import { openEarly } from '../decode/source-decoder';
 import { finders } from '../findings/finders';
 import { applyGeometry } from '../geometry';
 import { clearMatteCache } from '../matte-cache';
@@ -37,6 +38,7 @@ import {
 import { listBundledStyleLutPresets } from '../style-lut-presets';
 
 vi.mock('node:os', { spy: true });
+vi.mock('../decode/source-decoder', { spy: true });
 
 let folder: string;
 let photo: string;
@@ -333,6 +335,16 @@ describe('AI colour', () => {
     expect(await readdir(target)).toEqual([BATCH_SUMMARY_FILE]);
     vi.unstubAllEnvs();
   });
+});
+
+test('while a batch is at work, nothing gets ready beside it for the next export', async () => {
+  const getReady = () => handlers['editor:prepareExport'](null, photo);
+  const exported = batch({});
+  await getReady();
+  await exported;
+  expect(openEarly).not.toHaveBeenCalled();
+  await getReady();
+  expect(openEarly).toHaveBeenCalledOnce();
 });
 
 test('a cancel lets the photo at work finish and starts no other', async () => {

@@ -107,8 +107,11 @@ export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
   });
 
   return {
-    'editor:prepareExport': (params, sourcePath) =>
-      prepareExport(params, sourcePath, editsOf({ sourcePaths: [sourcePath] })),
+    async 'editor:prepareExport'(params, sourcePath) {
+      // A batch at work would wait for it, only to drop it for its own next photo.
+      if (runningJob()) return;
+      await prepareExport(params, sourcePath, editsOf({ sourcePaths: [sourcePath] }));
+    },
     async 'editor:exportImage'(request) {
       const file = await exportActivePhoto(request, {
         dialogs,
