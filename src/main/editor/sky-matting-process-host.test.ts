@@ -20,6 +20,7 @@ process.on('message', ({ id, onnxPath, width, height, rgb }) => {
       process.exit(137);
     }
     if (onnxPath === 'hang') await new Promise(() => {});
+    while (onnxPath.startsWith('held') && !existsSync(onnxPath.slice(5))) await new Promise(setImmediate);
     if (onnxPath === 'slow') await new Promise((resolve) => setTimeout(resolve, 300));
     if (onnxPath === 'fail') return process.send({ id, ok: false, error: 'computeSkyMatte: boom' });
     const floats = new Float32Array(Uint8Array.from(rgb).buffer);
@@ -60,16 +61,23 @@ test('a request that lost its process has a new one, and fails with that', async
 });
 
 test('the time of a request begins with its own work; whoever waited behind a hung one is served', async () => {
-  await ask('sky');
   vi.stubEnv('PELLUX_SKY_MATTING_TIMEOUT_MS', '1500');
-  const answers = Promise.all(Array.from({ length: 7 }, () => ask('slow')));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const released = [1, 2, 3].map((number) => join(folder, `released-${number}`));
+  const answers = released.map((file) => ask(`held ${file}`));
   const hung = expect(ask('hang')).rejects.toThrow('timed out');
   const behind = ask('sky');
-  expect(await answers).toHaveLength(7);
+  for (const [index, file] of released.entries()) {
+    vi.advanceTimersByTime(1400);
+    writeFileSync(file, '');
+    expect(await answers[index]).toEqual(matte);
+  }
+  vi.advanceTimersByTime(1500);
   await hung;
   expect(await behind).toEqual(matte);
+  vi.useRealTimers();
   vi.stubEnv('PELLUX_SKY_MATTING_TIMEOUT_MS', '');
-}, 20_000);
+});
 
 test('the process ends once nobody waits for what it does', async () => {
   await ask('sky');
