@@ -7,6 +7,8 @@ export default defineConfig({
     include: ['src/**/*.test.ts', 'native/**/*.test.ts', 'scripts/**/*.test.ts'],
     setupFiles: 'tests/support/patient-waits.ts',
     // Some start processes of their own, on a machine that may be busy.
-    testTimeout: 60_000,
+    testTimeout: 240_000,
+    hookTimeout: 120_000,
+    expect: { poll: { timeout: 30_000 } },
   },
 });

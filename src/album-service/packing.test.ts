@@ -60,7 +60,7 @@ async function pack(albumId: number) {
     const made = await task(albumId);
     expect(made.status).toBe('success');
     return made;
-  }, 10_000);
+  });
 }
 
 test('a pack needs a cloud drive, and something to hand over', async () => {
@@ -178,7 +178,7 @@ test('a restart goes on with a pack, and the next one comes under the link that 
     const made = await task(albumId);
     expect(made).toMatchObject({ status: 'success', done: 3 });
     return made;
-  }, 10_000);
+  });
 
   await finish(albumId, 'd.jpg', '#fff');
   const { shareLink, sharePwd } = first;

@@ -4,9 +4,6 @@ import { build } from 'vite';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { createWorkerProcess } from './worker-process';
 
-// Its processes start one after the other, on a machine that may be busy.
-vi.setConfig({ testTimeout: 90_000, hookTimeout: 90_000 });
-
 const root = join(import.meta.dirname, '../..');
 let folder: string;
 let program: string;

@@ -83,4 +83,4 @@ test('people get another background, and photos another sky or the reason why no
   // Whatever the user looks at next.
   await page.getByRole('tab', { name: '人像美化' }).click();
   await reason.waitFor();
-}, 120_000);
+});

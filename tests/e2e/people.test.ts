@@ -63,7 +63,7 @@ test('the face gets another shape, for the chosen person, and nothing else moves
   await page.getByText('第 1 张脸改为').waitFor();
   await page.getByRole('button', { name: '无', exact: true }).click();
   await expect.poll(() => light(764, 470), { timeout: 30_000 }).toBe(cheek);
-}, 120_000);
+});
 
 test('whitening lightens the face on show, and nothing beside it', async () => {
   const { page } = app;

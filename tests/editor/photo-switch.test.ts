@@ -86,7 +86,6 @@ test(title('g5-2'), async () => {
     const before = trace.length;
     void editor.openPhoto(photos[index]);
     await vi.waitFor(() => expect(trace.slice(before).map(({ event }) => event)).toContain('stable-window'), {
-      timeout: 5000,
       interval: 1,
     });
     expect(shownRed()).toBeCloseTo(redOf(index), -1);

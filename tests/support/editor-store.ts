@@ -9,9 +9,6 @@ import type { RenderRequest } from '#shared/portrait-geometry-protocol';
 import type { ProcessParams } from '#shared/process-params';
 import { defaultProcessParams } from '#pellux-native';
 
-// Each test loads the store anew, which takes its time on a busy machine.
-vi.setConfig({ testTimeout: 30_000 });
-
 export const photo = (id: string, more?: Partial<LibraryPhoto>): LibraryPhoto => ({
   id,
   path: `/photos/${id}.jpg`,

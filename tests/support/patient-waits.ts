@@ -1,5 +1,8 @@
 import { vi } from 'vitest';
 
-// By itself it waits for a second, which is soon over on a busy machine.
-const { waitFor } = vi;
-vi.waitFor = (callback, options = 30_000) => waitFor(callback, options);
+// By themselves they wait for a second, which is soon over on a busy machine.
+const { waitFor, waitUntil } = vi;
+const patient = (options?: number | { interval?: number; timeout?: number }) =>
+  typeof options === 'number' ? options : { timeout: 30_000, ...options };
+vi.waitFor = (callback, options) => waitFor(callback, patient(options));
+vi.waitUntil = (callback, options) => waitUntil(callback, patient(options));

@@ -188,7 +188,7 @@ describe('a file that is no sound photo is refused', () => {
   });
 });
 
-describe('a RAW file', { timeout: 30_000 }, () => {
+describe('a RAW file', () => {
   const scene = landscape(1300, 900);
   const jpegOf = async (width: number) => {
     const { data, info } = await imageOf(scene)

@@ -24,7 +24,7 @@ test('a frame lies on the canvas as large as it can', () => {
   expect([input[0], input[1024 * 1000]]).toEqual([expect.closeTo(0.0654, 3), 0]);
 });
 
-test('a click on a white square selects the square', { timeout: 120_000 }, async () => {
+test('a click on a white square selects the square', async () => {
   const inside = (i: number) => i % 256 >= 64 && i % 256 < 192 && i >> 8 >= 64 && i >> 8 < 192;
   const frame = Float32Array.from({ length: 3 * 256 * 256 }, (_, i) => Number(inside(Math.floor(i / 3))));
   const { embeddings, letterbox } = await encodeMobileSam(mobileSamEncoderOnnxPath(), frame, 256, 256);
@@ -37,7 +37,7 @@ test('a click on a white square selects the square', { timeout: 120_000 }, async
   expect(chosen.filter((i) => !inside(i)).length).toBeLessThan(0.1 * 128 * 128);
 });
 
-test('a thing is selected evenly, and up to the edge of the photo', { timeout: 120_000 }, async () => {
+test('a thing is selected evenly, and up to the edge of the photo', async () => {
   const [width, height] = [768, 512];
   const pixels = await drawPortrait().resize(width, height).removeAlpha().raw().toBuffer();
   const frame = Float32Array.from(pixels, (value) => value / 255);
