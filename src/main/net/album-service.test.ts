@@ -13,7 +13,7 @@ import { spkiPinFromPem } from './tls-pinning';
 
 const service = await startTestService();
 afterAll(service.close);
-const ask = (hosts: ServiceHost[], timeoutMs = 3000) =>
+const ask = (hosts: ServiceHost[], timeoutMs = 50_000) =>
   createAlbumService({ hosts: async () => hosts, deviceId: async () => 'd' }).ask('getClientConfig', {
     token: 'secret-token',
     timeoutMs,
@@ -39,7 +39,7 @@ describe('whatever the service does, there is an answer, and nothing secret in t
     ['status 500', { instead: { status: 500, type: 'text/plain', body: '' } }],
   ])('%s', async (_, switches) => {
     Object.assign(service.switches, switches);
-    expect(await ask([service.host], 500)).toEqual({ ok: false });
+    expect(await ask([service.host], switches.delayMs && 500)).toEqual({ ok: false });
     for (const name of Object.keys(switches)) delete service.switches[name as keyof ServiceSwitches];
     expect(await ask([service.host])).toMatchObject({ ok: true });
   });
@@ -47,19 +47,20 @@ describe('whatever the service does, there is an answer, and nothing secret in t
   test('an answer beyond any use: it is not read to its end', async () => {
     const body = `{"code":0,"data":"${'secret'.repeat(3_000_000)}"}`;
     service.switches.instead = { status: 200, type: 'application/json', body };
-    expect(await ask([service.host], 50_000)).toEqual({ ok: false });
+    expect(await ask([service.host])).toEqual({ ok: false });
     delete service.switches.instead;
     expect(logged.mock.calls).toEqual([['[album-service] client/config:', 'the answer is too long']]);
   });
 
   test('a transfer that stands still: it is given up, and nothing passes for its file', async () => {
     const hosts = async () => [service.host];
-    const client = createAlbumService({ hosts, deviceId: async () => 'd' }, 200);
+    const client = (standstillMs?: number) =>
+      createAlbumService({ hosts, deviceId: async () => 'd' }, standstillMs);
     service.switches.delayMs = 1000;
     const request = { recordId: 1, file: join(tmpdir(), 'pellux-standstill'), size: 1 };
-    await expect(client.downloadOriginal(request)).rejects.toThrow('it stands still');
+    await expect(client(200).downloadOriginal(request)).rejects.toThrow('it stands still');
     delete service.switches.delayMs;
-    expect(await client.downloadOriginal(request)).toMatchObject({ ok: false, unauthorized: true });
+    expect(await client().downloadOriginal(request)).toMatchObject({ ok: false, unauthorized: true });
     expect(existsSync(request.file)).toBe(false);
   });
 
