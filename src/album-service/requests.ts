@@ -45,8 +45,9 @@ export type RequestWork = {
 };
 
 export function serveRequests({ app, sessions, switches }: Service, work: RequestWork) {
-  function checkSession(c: Context) {
-    const token = switches.refuseSessions ? '' : (c.req.header('x-token') ?? '');
+  function checkSession(c: Context, name: string) {
+    const isRefused = [true, name].includes(switches.refuseSessions ?? false);
+    const token = isRefused ? '' : (c.req.header('x-token') ?? '');
     const session = sessions.check(token, switches.rotate);
     if (session.newToken) c.header(NEW_TOKEN_HEADER, session.newToken);
     return session;
@@ -58,7 +59,7 @@ export function serveRequests({ app, sessions, switches }: Service, work: Reques
       const { incoming, outgoing } = c.env as HttpBindings;
       let msg = '';
       const call: Call & { file?: IncomingFile; newToken?: string } = {
-        ...(!isOpen && checkSession(c)),
+        ...(!isOpen && checkSession(c, name)),
         deviceId: c.req.header('x-device-id') ?? '',
         say: (text) => (msg = text),
       };

@@ -1,4 +1,5 @@
 import type { Hono } from 'hono';
+import type { RequestName } from '#shared/album-service-requests';
 import type { VersionCheck } from '#shared/album-service-wire';
 import type { AlbumAccess } from './album-access';
 import type { ServiceDatabase } from './database';
@@ -15,8 +16,8 @@ export interface ServiceSwitches {
   cutFilesAfter?: number;
   /** Gives each answer a new session token. */
   rotate?: boolean;
-  /** Takes no session. */
-  refuseSessions?: boolean;
+  /** Takes no session, or none with this one request. */
+  refuseSessions?: boolean | RequestName;
   /** Answered in place of everything, as a broken server or a captive network would. */
   instead?: { status: number; type: string; body: string };
   /** What the version check tells. */

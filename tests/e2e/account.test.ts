@@ -2,9 +2,9 @@ import { copyFile, mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { PRODUCT_SETTINGS } from '#shared/product-settings';
-import { openDatabase } from '../../src/album-service/database';
 import { startTestService } from '../support/album-service';
 import { launchApp, removeDataDir } from '../support/app';
+import { machineOf } from '../support/machine';
 
 const phone = '13900139000';
 
@@ -91,7 +91,8 @@ test('a broken service is told, an update is offered as often as asked for, a re
   await page.getByRole('button', { name: '第三方组件声明' }).click();
   await expect.poll(() => opened.at(-1)).toMatch(/THIRD-PARTY-NOTICES\.md$/);
 
-  service.switches.refuseSessions = true;
+  // Only what is pressed next asks for this.
+  service.switches.refuseSessions = 'getPanBindStatus';
   await page.getByRole('button', { name: '139****9000' }).click();
   await page.getByText('登录已失效，请重新登录').waitFor();
   await page.getByRole('heading', { name: '验证码登录' }).waitFor();
@@ -101,8 +102,10 @@ test('a broken service is told, an update is offered as often as asked for, a re
 });
 
 test('a cancellation that the service refuses ends the session, and the projects stay', async () => {
-  const app = await launchApp({ signedIn: true });
-  const { page, dataDir } = app;
+  const service = await startTestService();
+  const { start, dataDir } = await machineOf(service, phone);
+  const app = await start();
+  const { page } = app;
   const folder = join(dataDir, '婚礼');
   await mkdir(folder);
   await copyFile('resources/icon.png', join(folder, 'a.png'));
@@ -112,13 +115,12 @@ test('a cancellation that the service refuses ends the session, and the projects
   await page.getByRole('tab', { name: '设置' }).click();
   await page.getByRole('button', { name: '注销账号' }).click();
 
-  // The service forgets the session.
-  const database = openDatabase(join(dataDir, 'album-service'));
-  database.exec('DELETE FROM sessions');
-  database.close();
+  // With any other request, the session would end before the button is pressed.
+  service.switches.refuseSessions = 'cancelAccount';
   await page.getByRole('button', { name: '永久注销' }).click();
   await page.getByRole('heading', { name: '验证码登录' }).waitFor();
   expect(await page.evaluate(() => localStorage.getItem('pellux-studio.projects.v1'))).toContain('婚礼');
   await app.quit();
+  await service.close();
   await removeDataDir(dataDir);
 });
