@@ -1,5 +1,6 @@
 import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vitest/config';
+import { PATIENCE_MS } from './tests/support/patience';
 
 export default defineConfig({
   plugins: [vue()],
@@ -8,7 +9,7 @@ export default defineConfig({
     setupFiles: 'tests/support/patient-waits.ts',
     // Some start processes of their own, on a machine that may be busy.
     testTimeout: 240_000,
-    hookTimeout: 120_000,
-    expect: { poll: { timeout: 30_000 } },
+    hookTimeout: 240_000,
+    expect: { poll: { timeout: PATIENCE_MS } },
   },
 });

@@ -64,16 +64,19 @@ test('people get another background, and photos another sky or the reason why no
   const feather = page.getByRole('slider', { name: '边缘羽化' });
   expect(await feather.getAttribute('aria-valuenow'), 'what the picture has').toBe('0.3');
   await page.getByRole('slider', { name: '不透明度' }).press('End');
-  await expect.poll(() => shown(0.95, 0.1), { timeout: 40_000 }).toEqual([0xc8, 0x10, 0x2e]);
+  await expect.poll(() => shown(0.95, 0.1)).toEqual([0xc8, 0x10, 0x2e]);
   expect(await shown(0.44, 0.22)).toEqual(face);
   await choose('无');
 
   await page.getByRole('tab', { name: '换天空' }).click();
-  await choose('夜空');
   const progress = page.getByRole('progressbar', { name: '换天空' });
-  await progress.waitFor();
+  // It may be over soon after the press.
+  const began = progress.waitFor();
+  await choose('夜空');
+  await began;
   await expect.poll(async () => Math.max(...(await shown(0.5, 0.02))!)).toBeLessThan(20);
-  await progress.waitFor({ state: 'detached', timeout: 3000 });
+  // By itself, without an answer, it would stay for 45 seconds.
+  await progress.waitFor({ state: 'detached', timeout: 20_000 });
 
   await page.getByRole('option', { name: 'b.jpg' }).click();
   await page.getByRole('button', { name: '夜空', pressed: false }).waitFor();

@@ -27,7 +27,7 @@ test('the face in a photo is found by itself, where it is, and kept with the edi
     const text = file?.endsWith('.json') ? await readFile(join(edits, file), 'utf8') : '{}';
     return (JSON.parse(text) as Partial<PersistedPhotoEdit>).faceGeoms ?? [];
   };
-  await expect.poll(async () => (await faces()).length, { timeout: 50_000 }).toBe(1);
+  await expect.poll(async () => (await faces()).length).toBe(1);
   const [{ centerX, chinY, width, landmarks }] = await faces();
   expect(landmarks).toHaveLength(2 * 478);
   expect([centerX, chinY, width].map((value) => Math.round(10 * value))).toEqual([6, 6, 2]);
@@ -55,14 +55,14 @@ test('the face gets another shape, for the chosen person, and nothing else moves
   await page.getByRole('radio', { name: '单人' }).click();
   await page.getByRole('button', { name: '脸型', exact: true }).click();
   await page.getByRole('slider', { name: '瘦脸，双击归零' }).press('End');
-  await expect.poll(() => light(764, 470), { timeout: 30_000 }).toBeLessThan(cheek - 100);
+  await expect.poll(() => light(764, 470)).toBeLessThan(cheek - 100);
   expect(await light(300, 470)).toBe(wall);
 
   await page.getByRole('button', { name: '显示人脸识别框并改标' }).click();
   await page.locator('.face-box').click();
   await page.getByText('第 1 张脸改为').waitFor();
   await page.getByRole('button', { name: '无', exact: true }).click();
-  await expect.poll(() => light(764, 470), { timeout: 30_000 }).toBe(cheek);
+  await expect.poll(() => light(764, 470)).toBe(cheek);
 });
 
 test('whitening lightens the face on show, and nothing beside it', async () => {
@@ -84,6 +84,6 @@ test('whitening lightens the face on show, and nothing beside it', async () => {
   const field = page.getByLabel('全身美白 数值');
   await field.fill('100');
   await field.press('Enter');
-  await expect.poll(async () => (await look())[0], { timeout: 50_000 }).toBeGreaterThan(skin + 10);
+  await expect.poll(async () => (await look())[0]).toBeGreaterThan(skin + 10);
   expect((await look())[1]).toBe(wall);
 });

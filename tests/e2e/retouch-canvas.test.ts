@@ -225,8 +225,7 @@ test('looked at closely, a photo shows the pixels of its file, and the hand at w
     });
   await page.getByRole('combobox', { name: '缩放' }).click();
   await page.getByRole('option', { name: '300%' }).click();
-  // A busy machine first makes the larger preview.
-  await piece.waitFor({ timeout: 90_000 });
+  await piece.waitFor();
   expect(await contrast()).toBeGreaterThan(60);
 
   const tone = page.getByRole('button', { name: '影调' });

@@ -5,6 +5,7 @@ import { chromium, type Page } from 'playwright-core';
 import { WebSocketServer } from 'ws';
 import type { DevToolsMessage } from '../../src/shell/devtools';
 import type { MessageFromTest, MessageToTest } from '../../src/shell/test-driver';
+import { PATIENCE_MS } from './patience';
 
 /**
  * The application alone holds the browser's pipe; it passes on what Playwright says and hears, one client's at a time:
@@ -37,8 +38,9 @@ export async function driveWithPlaywright(app: ChildProcess, signal: AbortSignal
     socket.on('close', () => app.off('message', passOn));
   });
   const { port } = server.address() as AddressInfo;
-  const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}/`);
+  const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}/`, { timeout: PATIENCE_MS });
   const [page] = browser.contexts()[0].pages();
+  page.setDefaultTimeout(PATIENCE_MS);
   // The shell answers the question before the window closes; Playwright would answer it first.
   page.on('dialog', () => {});
   return page;
