@@ -13,50 +13,55 @@ export const COMPARE_VIEW_OPTIONS: readonly { value: CompareViewMode; label: str
 /** The unedited frame beside the graded one. The chosen view outlives the photo, the comparison does not. */
 export function useCompare() {
   const editor = useEditorStore();
-  const compareEnabled = ref(false);
+  /** Also while there is nothing yet to compare with, as when the photo is being decoded anew. */
+  const isWanted = ref(false);
   const compareViewMode = ref<CompareViewMode>('single');
   /** In percent of the frame's width. */
   const splitPosition = ref(50);
-
-  const view = computed(() => (compareEnabled.value ? compareViewMode.value : null));
-  const sideBySide = computed(() => view.value === 'sideBySide');
 
   // A larger decode drops the unedited frame until the new one is there. The old one stays on show meanwhile,
   // or the comparison would flicker.
   const originalFrame = shallowRef<ImageData | null>(null);
   watch(
-    [() => editor.originalPreviewImageData, compareEnabled],
-    ([frame, enabled]) => {
+    [() => editor.originalPreviewImageData, isWanted],
+    ([frame, wanted]) => {
       if (frame) originalFrame.value = frame;
-      else if (!enabled) originalFrame.value = null;
+      else if (!wanted) originalFrame.value = null;
     },
     { immediate: true },
   );
 
+  const compareEnabled = computed(() => isWanted.value && originalFrame.value !== null);
+  const view = computed(() => (compareEnabled.value ? compareViewMode.value : null));
+  const sideBySide = computed(() => view.value === 'sideBySide');
+
   watch(
     () => editor.photo?.id,
     () => {
-      compareEnabled.value = false;
+      isWanted.value = false;
     },
   );
 
   const originalMissing = computed(
     () =>
-      compareEnabled.value &&
-      editor.originalPreviewImageData === null &&
+      isWanted.value &&
+      editor.originalPreviewStatus === 'idle' &&
       (editor.status === 'ready' || editor.status === 'rendering'),
   );
   watch(originalMissing, (missing) => {
     if (missing) void editor.loadOriginalPreview();
   });
+  watch(
+    () => editor.originalPreviewStatus,
+    (status) => {
+      if (status === 'error' && !compareEnabled.value) isWanted.value = false;
+    },
+  );
 
-  async function toggleCompare() {
-    if (compareEnabled.value) {
-      compareEnabled.value = false;
-      return;
-    }
-    await editor.loadOriginalPreview();
-    if (editor.originalPreviewImageData) compareEnabled.value = true;
+  function toggleCompare() {
+    isWanted.value = !isWanted.value;
+    // After a failure, this is another try.
+    if (isWanted.value) void editor.loadOriginalPreview();
   }
 
   function setSplitPosition(percent: number) {
