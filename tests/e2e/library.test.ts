@@ -47,8 +47,11 @@ test('a dropped folder becomes a project, and a restart finds it with its thumbn
   await app.page.getByRole('button', { name: '打开照片' }).first().waitFor();
   await app.dropFiles([folder], { x: 640, y: 700 });
   await app.page.locator('canvas').first().waitFor();
+  // It is stored a moment after it shows.
+  await expect
+    .poll(() => storedProjects(app))
+    .toMatchObject([{ name: '婚礼 "一"', photoCount: 2, photos: [{}, {}] }]);
   const [project] = await storedProjects(app);
-  expect(project).toMatchObject({ name: '婚礼 "一"', photoCount: 2 });
   expect(await thumbnailWidth(app, project.photos[0].id)).toBe(320);
   await expect.poll(() => showsHead(app.page.getByRole('option').first())).toBe(true);
   await app.quit();
