@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { ShellPage } from '../../src/shell/page/port';
+import type { MessageToTest } from '../../src/shell/test-driver';
 import { killChild, launchApp, removeDataDir, type LaunchedApp } from '../support/app';
 import { buildShellPage } from '../support/shell-page/build';
 
@@ -253,7 +254,10 @@ describe('what the page stored', () => {
     app = { ...app, page: await nextPage };
     await expect.poll(() => stored(app)).toEqual(['一 \u2028 </script>', '一 \u2028 </script>', 'ready 2']);
     expect(told).toEqual(['窗口意外关闭，已重新打开。']);
-    process.kill(await browserProcess(app), 'SIGKILL');
+    // However long the machine took to come here, the next crash follows at once.
+    const killBrowser = () => killChild(app, 'remote-debugging-pipe');
+    app.process.on('message', ({ kind }: MessageToTest) => kind === 'ready' && killBrowser());
+    killBrowser();
     expect(await app.exited, 'it would go on like that').toBe(1);
 
     app = await launchApp({ entry, dataDir });

@@ -46,7 +46,7 @@ const window = await shell.openWindow({
     decrypt: (stored) => Buffer.from(stored, 'base64').toString(),
   },
   settings: {},
-  closeTimeoutMs: 1000,
+  closeTimeoutMs: 3000,
 });
 window.connection.onMessage((message) => {
   if (Buffer.from(message).toString() === 'restart') void shell.restart();
