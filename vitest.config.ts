@@ -1,6 +1,5 @@
 import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vitest/config';
-import { PATIENCE_MS } from './tests/support/patience';
 
 export default defineConfig({
   plugins: [vue()],
@@ -10,6 +9,5 @@ export default defineConfig({
     // Some start processes of their own, on a machine that may be busy.
     testTimeout: 240_000,
     hookTimeout: 240_000,
-    expect: { poll: { timeout: PATIENCE_MS } },
   },
 });

@@ -1,5 +1,4 @@
 import { defineConfig } from 'vitest/config';
-import { PATIENCE_MS } from './tests/support/patience';
 
 export default defineConfig({
   test: {
@@ -8,7 +7,6 @@ export default defineConfig({
     // The real application starts and works in each of them, on machines that may be busy.
     testTimeout: 480_000,
     hookTimeout: 240_000,
-    expect: { poll: { timeout: PATIENCE_MS } },
     maxWorkers: 3,
   },
 });
