@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { endApp, killChild, launchApp, type LaunchedApp } from '../support/app';
-import { drag } from '../support/drag';
+import { drag, flick } from '../support/drag';
 import { launchWithPhotos } from '../support/photos';
 
 let app: LaunchedApp;
@@ -155,7 +155,7 @@ test('the wheel holds the point under the pointer, and a held press moves the pi
   await drag(page, pointer, { x: pointer.x + 60, y: pointer.y - 40 }, { rest: true });
   const after = await boxOf('效果图');
   expect([after.x - before.x, after.y - before.y]).toEqual([60, -40]);
-  await drag(page, pointer, { x: pointer.x + 60, y: pointer.y });
+  await flick(page, pointer, { x: pointer.x + 60, y: pointer.y });
   expect((await boxOf('效果图')).x, 'a quick drag stays free for tools').toBe(after.x);
 
   await chooseView('分割对比');
