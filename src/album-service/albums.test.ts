@@ -13,7 +13,7 @@ afterAll(async () => {
 });
 
 const owner = await signInTo(service, 'studio', '13800138000');
-const helper = await signInTo(service, 'laptop', '13900139000');
+let helper = await signInTo(service, 'laptop', '13900139000');
 const stranger = await signInTo(service, 'phone', '13700137000');
 
 async function newAlbum(originals: string[] = []) {
@@ -122,7 +122,7 @@ test('a photo that is sent back again takes the place of its own earlier one, an
   expect(await owner.ask('batchUpdatePhotoMeta', { args: marks })).toMatchObject({ data: { updated: 1 } });
 });
 
-test('photos of two users that were never in the album take no places of each other', async () => {
+test('photos of other users and machines that were never in the album take no places of each other', async () => {
   const { albumId, invitationCode } = await newAlbum();
   await helper.ask('joinAlbumByInviteCode', { args: { inviteCode: invitationCode } });
   for (const who of [owner, helper, owner]) await finish(who, albumId, 'IMG_1.JPG', 'new');
@@ -133,6 +133,16 @@ test('photos of two users that were never in the album take no places of each ot
     [other, 'IMG_1.JPG'],
     [other, 'IMG_1.JPG'],
   ]);
+
+  service.clock.now += 60_000;
+  const helperAtHome = await signInTo(service, 'home', '13900139000');
+  expect(await finishedFor(helperAtHome)).toEqual([other, other]);
+  await finish(helperAtHome, albumId, 'IMG_1.JPG', 'of another memory card');
+  expect(await finishedFor(helperAtHome)).toEqual([other, other, 'IMG_1.JPG']);
+  service.clock.now += 60_000;
+  helper = await signInTo(service, 'laptop', '13900139000');
+  expect(await finishedFor(helper)).toEqual([other, other, 'IMG_1.JPG']);
+
   const [ofHelper] = await finishedFor(owner);
   const marks = { albumId, fileNames: [ofHelper], hidden: true };
   expect(await owner.ask('batchUpdatePhotoMeta', { args: marks })).toMatchObject({ data: { updated: 1 } });

@@ -2,7 +2,7 @@ import { localOriginalName, photoNameKey, recordIdOf } from '#shared/album-photo
 import type { PhotoMetaItem } from '#shared/cloud-link-types';
 import type { ServiceDatabase } from './database';
 import { Refusal } from './refusal';
-import type { RequestWork } from './requests';
+import type { RequestWork, UserCall } from './requests';
 import type { Service } from './service';
 
 /** Each machine tells itself at least this often. */
@@ -28,29 +28,39 @@ interface RecordRow {
   created_at: number;
 }
 
+type Machine = Pick<UserCall, 'userId' | 'deviceId'>;
+
 /**
  * Under which all machines speak of the photo. One whose original never was in the album goes without its number to
- * the user who has it: others may have photos of that name, too.
+ * the machine that has it: others, also of the same user, may have photos of that name, too.
  */
-const wholeName = ({ id, file_name, original_key, finished_by }: RecordRow, userId: number) =>
-  original_key || finished_by !== userId ? localOriginalName(id, file_name) : file_name;
+const wholeName = (
+  { id, file_name, original_key, finished_by, finished_on }: RecordRow,
+  { userId, deviceId }: Machine,
+) => {
+  const isOwn = !original_key && finished_by === userId && (finished_on ?? deviceId) === deviceId;
+  return isOwn ? file_name : localOriginalName(id, file_name);
+};
 
 /** Finds an album's photos by the names that `wholeName` gives them. */
 function recordFinder(database: ServiceDatabase) {
   const numbered = database.prepare<[number, number], RecordRow>(
     'SELECT * FROM records WHERE album_id = ? AND id = ?',
   );
-  const withoutOriginal = database.prepare<[number, number], RecordRow>(
-    'SELECT * FROM records WHERE album_id = ? AND finished_by = ? AND original_key IS NULL',
+  const withoutOriginal = database.prepare<[number, number, string], RecordRow>(
+    `SELECT * FROM records WHERE album_id = ? AND finished_by = ? AND original_key IS NULL
+       AND coalesce(finished_on = ?, 1)`,
   );
-  return (albumId: number, userId: number) => {
+  return (albumId: number, machine: Machine) => {
     let own: Map<string, RecordRow> | undefined;
     return (name: string): RecordRow | undefined => {
       const key = photoNameKey(name);
       const record = numbered.get(albumId, recordIdOf(name) ?? 0);
-      if (record && photoNameKey(wholeName(record, userId)) === key) return record;
+      if (record && photoNameKey(wholeName(record, machine)) === key) return record;
       own ??= new Map(
-        withoutOriginal.all(albumId, userId).map((each) => [photoNameKey(each.file_name), each]),
+        withoutOriginal
+          .all(albumId, machine.userId, machine.deviceId)
+          .map((each) => [photoNameKey(each.file_name), each]),
       );
       return own.get(key);
     };
@@ -115,7 +125,7 @@ export function originalWork(service: Service) {
       let replaced: string | null | undefined;
       try {
         // Another machine may have sent the same photo meanwhile.
-        const record = findRecords(albumId, userId)(originalFileName);
+        const record = findRecords(albumId, { userId, deviceId })(originalFileName);
         const isNews =
           seenBeforeMs !== undefined &&
           record?.finished_at != null &&
@@ -141,14 +151,14 @@ export function originalWork(service: Service) {
       await files.remove(replaced);
     },
 
-    listFinished({ albumId }, { userId }) {
+    listFinished({ albumId }, { userId, deviceId }) {
       albums.enter(albumId, userId);
       return database
         .prepare<[number], RecordRow>(
           'SELECT * FROM records WHERE album_id = ? AND finished_key IS NOT NULL ORDER BY finished_at',
         )
         .all(albumId)
-        .map((record) => wholeName(record, userId));
+        .map((record) => wholeName(record, { userId, deviceId }));
     },
 
     presenceHeartbeat({ albumId }, { userId, deviceId }) {
@@ -180,7 +190,7 @@ export function originalWork(service: Service) {
         .all({ albumId, deviceId, changedAfter, pageSize, start: (page - 1) * pageSize });
       return {
         list: rows.map((row): PhotoMetaItem => ({
-          fileName: wholeName(row, userId),
+          fileName: wholeName(row, { userId, deviceId }),
           ...(row.finished_key ? { status: 'uploaded' } : row.waits && { status: 'cloudPending' }),
           rejected: row.rejected === 1,
           hidden: row.hidden === 1,
@@ -197,13 +207,15 @@ export function originalWork(service: Service) {
       };
     },
 
-    batchUpdatePhotoMeta({ albumId, fileNames, rejected, hidden }, { userId }) {
+    batchUpdatePhotoMeta({ albumId, fileNames, rejected, hidden }, { userId, deviceId }) {
       albums.enter(albumId, userId);
       const update = database.prepare(
         'UPDATE records SET rejected = coalesce(?, rejected), hidden = coalesce(?, hidden) WHERE id = ?',
       );
       const mark = (value?: boolean) => (value === undefined ? null : Number(value));
-      const records = fileNames.map(findRecords(albumId, userId)).filter((record) => record !== undefined);
+      const records = fileNames
+        .map(findRecords(albumId, { userId, deviceId }))
+        .filter((record) => record !== undefined);
       database.transaction(() => records.forEach(({ id }) => update.run(mark(rejected), mark(hidden), id)))();
       return { updated: records.length };
     },
@@ -222,14 +234,16 @@ export function originalWork(service: Service) {
           isDefault: is_default === 1,
         }));
     },
-    moveToCategory({ albumId, categoryId, fileNames }, { userId }) {
+    moveToCategory({ albumId, categoryId, fileNames }, { userId, deviceId }) {
       albums.enter(albumId, userId);
       const isThere = database.prepare('SELECT 1 FROM categories WHERE id = ? AND album_id = ?');
       if (!isThere.get(categoryId, albumId)) throw new Refusal('分类不存在，请刷新后重试', 404);
       const move = database.prepare(
         'UPDATE records SET category_id = ? WHERE id = ? AND category_id IS NOT ?',
       );
-      const records = fileNames.map(findRecords(albumId, userId)).filter((record) => record !== undefined);
+      const records = fileNames
+        .map(findRecords(albumId, { userId, deviceId }))
+        .filter((record) => record !== undefined);
       const moved = database.transaction(() =>
         records.reduce((count, { id }) => count + move.run(categoryId, id, categoryId).changes, 0),
       )();

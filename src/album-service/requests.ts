@@ -28,7 +28,7 @@ export interface Call {
   /** Goes with an accepted answer, for the user. */
   say(text: string): void;
 }
-type UserCall = Call & Pick<CheckedSession, 'userId' | 'sessionId'>;
+export type UserCall = Call & Pick<CheckedSession, 'userId' | 'sessionId'>;
 
 type Kind<Name extends RequestName> = (typeof albumServiceRequests)[Name]['kind'];
 
