@@ -86,6 +86,7 @@ test('an original waits for each machine until it has it, or until it came back 
     (await owner.ask('listPhotoMeta', { args: { ...page, ...(changedAfter && { changedAfter }) } })).data!;
   const { list, lastChange } = await meta();
   expect(list.map(({ status }) => status)).toEqual([undefined, 'uploaded', 'cloudPending']);
+  expect(list.map(({ isFromOther }) => isFromOther)).toEqual([undefined, true, undefined]);
   expect(await meta(lastChange)).toEqual({ list: [], total: 0, lastChange });
 
   await owner.ask('resetOriginals', { args: { albumId } });

@@ -194,6 +194,7 @@ export function originalWork(service: Service) {
           ...(row.finished_key ? { status: 'uploaded' } : row.waits && { status: 'cloudPending' }),
           rejected: row.rejected === 1,
           hidden: row.hidden === 1,
+          ...(row.finished_on !== null && row.finished_on !== deviceId && { isFromOther: true }),
         })),
         total: database
           .prepare<object, number>(`SELECT count(*) FROM records WHERE ${shown}`)

@@ -90,6 +90,8 @@ export interface PhotoMetaItem {
   status?: string;
   rejected: boolean;
   hidden: boolean;
+  /** Its finished picture came from another machine. */
+  isFromOther?: boolean;
 }
 
 export interface PhotoMetaQuery {

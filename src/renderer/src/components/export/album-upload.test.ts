@@ -3,11 +3,12 @@ import { expect, test, vi } from 'vitest';
 import { createLocalApi } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
 import type { CloudLinkSnapshot } from '#shared/cloud-link-types';
-import type { ProjectRecord } from '#shared/library-types';
+import type { LibraryPhoto, ProjectRecord } from '#shared/library-types';
 import { useAuthStore } from '../../stores/auth';
 import { useCloudLinkStore } from '../../stores/cloud-link';
 import { useWorkspaceStore } from '../../stores/workspace';
 import { toasts } from '../../lib/toast';
+import { question } from '../../ui/confirm';
 import { useAlbumUpload } from './album-upload';
 
 vi.stubGlobal('localStorage', { getItem: () => null, setItem() {}, removeItem() {} });
@@ -73,4 +74,41 @@ test('the album gets the copies without a watermark, and never those of another 
   workspace.activeProjectId = 'p';
   expect(album.value).toBeNull();
   expect(plan().destDir).toBeUndefined();
+});
+
+test('finished pictures of other machines are replaced only if the user agrees', async () => {
+  const registry = createBridgeRegistry();
+  const marks = { status: 'uploaded', rejected: false, hidden: false };
+  registry.serve({
+    'cloudLink:setToken': () => {},
+    'cloudLink:listPhotoMeta': () => ({
+      ok: true,
+      data: {
+        list: [
+          { fileName: '1_a.jpg', ...marks, isFromOther: true },
+          { fileName: '2_b.jpg', ...marks },
+        ],
+        total: 2,
+      },
+    }),
+  });
+  vi.stubGlobal('api', createLocalApi(registry));
+  setActivePinia(createPinia());
+  useAuthStore().applySession({ token: 't', user: null });
+  const cloudLink = useCloudLinkStore();
+  cloudLink.snapshot = boundTo(3);
+  const { lookForOthers, agreesToReplace } = useAlbumUpload();
+  await lookForOthers();
+  const [others, own] = ['/a/1_A.jpg', '/a/2_b.jpg'].map((path) => ({ id: path, path }) as LibraryPhoto);
+
+  cloudLink.setExportAndUpload(false);
+  expect(await agreesToReplace([others]), 'nothing goes up').toBe(true);
+  cloudLink.setExportAndUpload(true);
+  expect(await agreesToReplace([own])).toBe(true);
+  for (const answer of [false, true]) {
+    const agrees = agreesToReplace([others, own]);
+    expect(question.value?.text).toContain('1 张');
+    question.value!.answer(answer);
+    expect(await agrees).toBe(answer);
+  }
 });

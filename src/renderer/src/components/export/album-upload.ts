@@ -1,11 +1,14 @@
 import { computed } from 'vue';
+import { photoNameKey } from '#shared/album-photo-names';
 import type { CloudLinkBinding } from '#shared/cloud-link-types';
+import type { LibraryPhoto } from '#shared/library-types';
+import { cloudFileName } from '../../stores/album-progress';
 import { useCloudLinkStore } from '../../stores/cloud-link';
 import { useEditorStore } from '../../stores/editor';
 import { useLibraryStore } from '../../stores/library';
 import { byPath } from '../../stores/library/merge';
 import { useWorkspaceStore } from '../../stores/workspace';
-import { showToast } from '../../ui';
+import { askConfirm, showToast } from '../../ui';
 import { takeNamesInAlbum } from '../../utils/names-in-album';
 
 export interface ExportedPhoto {
@@ -29,6 +32,33 @@ export function useAlbumUpload() {
     return isForeign ? null : cloudLink.binding;
   });
   const isOn = computed(() => cloudLink.exportAndUpload && album.value !== null);
+
+  /** What others have sent since the album was opened. Without an answer, what is known holds. */
+  async function lookForOthers() {
+    if (album.value) await cloudLink.loadPhotoMeta(album.value.albumId, { changesOnly: true });
+  }
+
+  /**
+   * The album keeps one finished picture of each photo. False when the user would rather not put this machine's in the
+   * place of those that others have retouched.
+   */
+  async function agreesToReplace(photos: readonly LibraryPhoto[]): Promise<boolean> {
+    if (!isOn.value) return true;
+    const known = cloudLink.photoMetaMap(album.value!.albumId);
+    const count = photos.filter((photo) => known.get(photoNameKey(cloudFileName(photo)))?.isFromOther).length;
+    return (
+      count === 0 ||
+      askConfirm({
+        title: '替换其他机器回传的成片？',
+        text: [
+          `相册「${album.value!.albumName}」中，所选照片有 ${count} 张的成片来自其他机器，继续会用本机导出的版本替换它们。`,
+          '只想导出到本机时，请先取消勾选「导出并上传到云相册」。',
+        ].join('\n'),
+        action: '导出并替换',
+        danger: true,
+      })
+    );
+  }
 
   /** Asked before the export: where its files go, and how they go up afterwards. */
   function plan() {
@@ -63,5 +93,5 @@ export function useAlbumUpload() {
     };
   }
 
-  return { album, isOn, plan };
+  return { album, isOn, lookForOthers, agreesToReplace, plan };
 }
