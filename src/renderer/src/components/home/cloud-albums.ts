@@ -1,4 +1,5 @@
 import { ref, shallowRef } from 'vue';
+import type { CloudAlbumDetail } from '#shared/cloud-album-types';
 import type { ProjectRecord } from '#shared/library-types';
 import { useAuthStore } from '../../stores/auth';
 import { useCloudLinkStore } from '../../stores/cloud-link';
@@ -61,6 +62,29 @@ export function useCloudAlbums(tell: (text: string) => void) {
     return undefined;
   }
 
+  const isOwn = ({ ownerUserId }: CloudAlbumDetail) =>
+    !(ownerUserId > 0) || auth.user?.id === undefined || ownerUserId === auth.user.id;
+
+  /** Null when the album has the name; else why not, empty when that was told already. */
+  async function renameAlbum(project: ProjectRecord, albumName: string): Promise<string | null> {
+    const detail = await readDetail(project);
+    if (!detail) return '';
+    if (!isOwn(detail)) return '只有相册主人可以重命名相册';
+    const { albumId, activityStartTime, activityEndTime, albumAddress, description } = detail;
+    const answer = await cloudLink.updateAlbumDetail({
+      albumId,
+      albumName,
+      activityStartTime,
+      activityEndTime,
+      albumAddress,
+      description,
+      hasPassword: detail.hasPassword,
+      password: detail.password,
+      expectedUpdatedAt: detail.updatedAt,
+    });
+    return answer.ok ? null : answer.message;
+  }
+
   return {
     isRefreshing,
     isWizardShown,
@@ -81,12 +105,20 @@ export function useCloudAlbums(tell: (text: string) => void) {
     async configure(project: ProjectRecord) {
       const detail = await readDetail(project);
       if (!detail) return;
-      const userId = auth.user?.id;
-      if (detail.ownerUserId > 0 && userId !== undefined && detail.ownerUserId !== userId) {
-        return tell('只有相册主人可以修改开场配置');
-      }
+      if (!isOwn(detail)) return tell('只有相册主人可以修改开场配置');
       wizardProject.value = project;
       isWizardShown.value = true;
+    },
+    /** The next sync would bring the album's own name back. */
+    async rename(project: ProjectRecord, wanted: string) {
+      const { id, name: before } = project;
+      const name = wanted.trim();
+      if (!name || name === before) return;
+      workspace.renameProject(id, name);
+      const refusal = await renameAlbum(project, name);
+      if (refusal === null) return;
+      workspace.renameProject(id, before);
+      if (refusal) tell(refusal);
     },
     async closeWizard() {
       isWizardShown.value = false;
