@@ -75,16 +75,17 @@ async function classify(): Promise<Tags> {
   }
 }
 
-/** It is no change of the user's: to step back must not forget it. */
+/** It is no change of the user's: to step back must not forget it, and the steps stay the same ones. */
 function adopt(found: Tags) {
-  const withTags = <Step extends { params: ProcessParams }>(step: Step): Step => ({
-    ...step,
-    params: { ...step.params, faceGroupTags: mergeFaceGroupTags(step.params.faceGroupTags, found) },
+  const withTags = (params: ProcessParams): ProcessParams => ({
+    ...params,
+    faceGroupTags: mergeFaceGroupTags(params.faceGroupTags, found),
   });
-  state.params = withTags({ params: state.params! }).params;
-  state.undoStack = state.undoStack.map(withTags);
-  state.redoStack = state.redoStack.map(withTags);
-  if (state.pendingUndoBase) state.pendingUndoBase = withTags(state.pendingUndoBase);
+  const { undoStack, redoStack, pendingUndoBase } = state;
+  for (const step of [...undoStack, ...redoStack, ...(pendingUndoBase ? [pendingUndoBase] : [])]) {
+    step.params = withTags(step.params);
+  }
+  state.params = withTags(state.params!);
 }
 
 /** Whether a group says which faces are reshaped, or how. */

@@ -6,6 +6,7 @@ import {
   type FaceReshapeTarget,
 } from '#shared/process-params';
 import { photo, startEditor } from '../../../../../tests/support/editor-store';
+import { useLibraryStore } from '../library';
 
 vi.mock('../../lib/portrait-vision', () => ({ runPortraitVision: async () => [[]] }));
 
@@ -103,6 +104,20 @@ test('a press on a face tells what the scope makes of it, and a group without fa
   editor.handleFaceIdPick(0);
   editor.handleFaceIdPick(7);
   expect(editor.params).toMatchObject({ reshapeTarget: 'face', reshapeFaceIndex: 0 });
+});
+
+test('a photo that was sent to its album stays finished when its faces are told apart afterwards', async () => {
+  const { editor, pass } = await startWithFaces(1, () => ({ 0: 'female' }));
+  const library = useLibraryStore();
+  const isOpenAgain = () => library.isEditedSinceSent(editor.photo!.id);
+  editor.setFaceReshapeParam('chin', 0.2);
+  library.markSent([editor.photo!.id], editor.editChangesUntilNow());
+  await editor.ensureAutoFaceGroupTags();
+  await pass(500);
+  expect([editor.params!.faceGroupTags, isOpenAgain()]).toEqual([{ 0: 'female' }, false]);
+  editor.setFaceReshapeParam('chin', 0.3);
+  await pass(500);
+  expect(isOpenAgain()).toBe(true);
 });
 
 test('what is found out about a face never replaces what the user said, nor is it lost with a step back', async () => {
