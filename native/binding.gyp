@@ -10,6 +10,7 @@
       'src/cell_grid.cpp',
       'src/cloth_folds.cpp',
       'src/color_grade.cpp',
+      'src/cut_out.cpp',
       'src/detail.cpp',
       'src/face_light.cpp',
       'src/frame.cpp',

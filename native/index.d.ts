@@ -4,7 +4,7 @@ import type { RawDenoiseMode, RawWbMode } from '#shared/editor-types';
 import type { ColorGradeOptions, FramePlacement } from '#shared/color-grade-types';
 import type { ColorRangeMask, LinearMask, LuminanceRangeMask, RadialMask } from '#shared/local-adjustment';
 import type { LightCorrection } from '#shared/light-correction';
-import type { MatteBorder, MattePlane } from '#shared/matte-types';
+import type { MatteBorder, MattePlane, PersonParts } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import type { BackgroundBlend, ProcessParams } from '#shared/process-params';
 import type { Rect } from '#shared/rect';
@@ -239,6 +239,14 @@ export function refineMask(
   mask: MattePlane,
 ): Promise<MattePlane>;
 
+/** People strand by strand, from the coarse masks of them. */
+export function cutOutPeople(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  parts: PersonParts,
+): Promise<MattePlane>;
+
 /** One face as a face tool looks at it. All places but the area are in the patch's cells. */
 export interface FacePatch {
   /** Whole pixels of the frame. */
@@ -336,6 +344,8 @@ export interface BackgroundEdit {
     opacity: number;
     colour: readonly number[];
     blend: BackgroundBlend;
+    /** People strand by strand; without it, `person` serves. */
+    cutOut?: MattePlane;
     border?: MatteBorder;
     /** People with the softest edge, which lies within them, and how much of that softness is wanted. */
     softPerson?: MattePlane;

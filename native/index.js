@@ -53,6 +53,11 @@ export const refineMask = async (rgb, width, height, mask) => ({
   ...{ width, height },
 });
 
+export const cutOutPeople = async (rgb, width, height, parts) => ({
+  data: await engine.cutOutPeople(rgb, width, height, parts),
+  ...{ width, height },
+});
+
 /** From the cells that the engine filled, which lie in whole pixels of a frame. */
 const correctionOf = (data, { area, columns, rows }, width, height) => ({
   data,

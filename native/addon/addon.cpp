@@ -6,6 +6,7 @@
 
 #include "background.h"
 #include "color_grade.h"
+#include "cut_out.h"
 #include "detail.h"
 #include "framing.h"
 #include "jobs.h"
@@ -262,6 +263,15 @@ Napi::Value refineMask(const Napi::CallbackInfo& info) {
   return fill(refined, maskEdgePasses(rgb.Data(), refined.Data(), width, height, mask), {rgb, info[3]});
 }
 
+/** (rgb, width, height, parts) → the promise of a number for each pixel. */
+Napi::Value cutOutPeople(const Napi::CallbackInfo& info) {
+  const int width = info[1].ToNumber(), height = info[2].ToNumber();
+  const Napi::Float32Array rgb = readPixels(info[0], width, height);
+  Napi::Float32Array shares = newPixels(info.Env(), size_t(width) * height);
+  const Pass pass = cutOutPass(rgb.Data(), shares.Data(), width, height, readPeople(info[3].ToObject(), width, height));
+  return fill(shares, {pass}, {rgb, info[3]});
+}
+
 /** (rgb, width, height, blur, options, cancelled?) → the frame with its streaks, or the promise of it. */
 Napi::Value blurRadially(const Napi::CallbackInfo& info) {
   const FrameCall call(info);
@@ -496,6 +506,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("correctionBetween", correctionBetween);
   add("findFaceLight", findFaceLight);
   add("refineMask", refineMask);
+  add("cutOutPeople", cutOutPeople);
   add("blurRadially", blurRadially);
   add("mixLayer", mixLayer);
   add("warpFrame", warpFrame);

@@ -223,6 +223,7 @@ BackgroundEdit readBackgroundEdit(const Napi::Object& record, const Napi::Value&
   if (const Napi::Value part = record.Get("fill"); part.IsObject() && edit.person) {
     const auto fill = part.As<Napi::Object>();
     edit.fill = float(readNumber(fill, "opacity"));
+    edit.cutOut = plane(fill.Get("cutOut"));
     edit.aroundPeople = border(fill.Get("border"));
     edit.softPerson = plane(fill.Get("softPerson"));
     edit.feather = edit.softPerson ? float(readNumber(fill, "feather")) : 0;
@@ -374,6 +375,15 @@ static CellArea readCellArea(const Napi::Object& record, int width, int height) 
     throw Napi::RangeError::New(record.Env(), "A patch lies within its frame, and its cells hold a pixel or more");
   }
   return read;
+}
+
+People readPeople(const Napi::Object& record, int width, int height) {
+  const auto mask = [&](const char* name) {
+    const PhotoPlane plane = readPhotoPlane(record.Get(name), record.Env().Undefined(), width, height);
+    if (!plane) throw Napi::TypeError::New(record.Env(), "People without a mask");
+    return plane;
+  };
+  return {mask("person"), mask("hair"), {mask("faceSkin"), mask("bodySkin"), mask("clothing")}};
 }
 
 ClothPatch readClothPatch(const Napi::Object& record, int width, int height) {

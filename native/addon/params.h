@@ -3,6 +3,7 @@
 
 #include "background.h"
 #include "cloth_folds.h"
+#include "cut_out.h"
 #include "face_light.h"
 #include "frame_warp.h"
 #include "large_forms.h"
@@ -57,6 +58,9 @@ std::vector<pellux::Stroke> readStrokes(const Napi::Value&, int width, int heigh
 /** Each with its strength and mask, for a buffer of that size. They point into the records' arrays. */
 std::vector<pellux::LightCorrection> readCorrections(const Napi::Value&, const Napi::Value& photoToBuffer, int width,
                                                      int height);
+
+/** For a frame of that size. They point into the record's masks. */
+pellux::People readPeople(const Napi::Object&, int width, int height);
 
 /** For a frame of that size. It points into the record's mask. */
 pellux::ClothPatch readClothPatch(const Napi::Object&, int width, int height);

@@ -66,11 +66,8 @@ void evenLight(const BackgroundEdit& edit, Run& run) {
   }
 }
 
-/**
- * How far a pixel's colour may tell otherwise than the matte of the sky, which is coarser than twigs. Behind people it
- * may not: grey hair looks like black hair on a white ground, and the joints of a wall like strands.
- */
-constexpr float skyTrust = 0.4f;
+/** How far a pixel's colour may tell otherwise than the matte of the sky, which is coarser than twigs. */
+constexpr float trust = 0.4f;
 
 /** Whatever is nearer to either end of a matte than this is as the matte says. */
 constexpr float sure = 0.03f;
@@ -80,7 +77,7 @@ constexpr float sure = 0.03f;
  * of a channel's value `under` at pixel `i`.
  */
 template <class Wanted>
-void replace(const Border& border, Run& run, const float* matte, float strength, float trust, Wanted wanted) {
+void replace(const Border& border, Run& run, const float* matte, float strength, Wanted wanted) {
   float doubt = 0, most = 0;
   for (int i = 0; i < run.count; i++) {
     doubt = larger(doubt, smaller(matte[i], 1 - matte[i]));
@@ -140,25 +137,75 @@ void replace(const Border& border, Run& run, const float* matte, float strength,
   }
 }
 
-void fill(const BackgroundEdit& edit, Run& run) {
-  alignas(64) float matte[capacity], soft[capacity];
-  edit.person.read(run.x, run.y, run.count, matte);
+/** What a pixel shows of a person and of the room behind, apart. */
+struct Parts {
+  float person, behind;
+};
+
+/** From a pixel's own colour and those around on either side: what these leave open goes to where most of it belongs. */
+inline Parts partsOf(float colour, float share, float person, float behind) {
+  const float open = colour - share * person - (1 - share) * behind;
+  const float rest = open / (share * share + (1 - share) * (1 - share));
+  // A dark line behind bright hair would else make it brighter still.
+  return {limited(person + share * rest, smaller(colour, person), larger(colour, person)),
+          limited(behind + (1 - share) * rest, 0, 1)};
+}
+
+template <class Blended>
+void fillBehind(const BackgroundEdit& edit, Run& run, const float* person, const float* left, Blended blended) {
+  const Border& border = edit.aroundPeople;
+  float doubt = 0;
+  for (int i = 0; i < run.count; i++) {
+    doubt = larger(doubt, larger(smaller(person[i], 1 - person[i]), person[i] - left[i]));
+  }
+  const bool isMixed = border.clarity && doubt > 0;
+  alignas(64) float here[capacity], behind[capacity];
+  for (int c = 0; c < 3; c++) {
+    float* const colour = run.colour[c];
+    const float wanted = edit.colour[c];
+    if (isMixed) {
+      border.kept[c].read(run.x, run.y, run.count, here);
+      border.replaced[c].read(run.x, run.y, run.count, behind);
+    } else {
+      std::copy_n(colour, run.count, here);
+      std::copy_n(colour, run.count, behind);
+    }
 #pragma GCC ivdep
-  for (int i = 0; i < run.count; i++) matte[i] = shareBehind(matte[i]);
+    for (int i = 0; i < run.count; i++) {
+      const Parts parts = partsOf(colour[i], person[i], here[i], behind[i]);
+      const float filled = blended(wanted, parts.behind) * (1 - left[i]) + parts.person * left[i];
+      // Of what is replaced altogether, nothing at all may be left.
+      colour[i] = filled * edit.fill + colour[i] * (1 - edit.fill);
+    }
+  }
+}
+
+void fill(const BackgroundEdit& edit, Run& run) {
+  // How much of each pixel is a person's, and how much of that is left once the edge is soft.
+  alignas(64) float person[capacity], left[capacity], soft[capacity];
+  if (edit.cutOut) {
+    edit.cutOut.read(run.x, run.y, run.count, person);
+  } else {
+    edit.person.read(run.x, run.y, run.count, person);
+#pragma GCC ivdep
+    for (int i = 0; i < run.count; i++) person[i] = 1 - shareBehind(person[i]);
+  }
+  std::copy_n(person, run.count, left);
   if (edit.feather > 0) {
     edit.softPerson.read(run.x, run.y, run.count, soft);
+    // Less softness reaches less far into people as well: dark hair would turn grey before white.
+    const float feather = edit.feather, steep = 1 / feather;
 #pragma GCC ivdep
-    for (int i = 0; i < run.count; i++) matte[i] += edit.feather * larger(1 - soft[i] - matte[i], 0);
+    for (int i = 0; i < run.count; i++) left[i] -= feather * larger(left[i] - smaller(soft[i] * steep, 1), 0);
   }
-  const std::array<float, 3> wanted = edit.colour;
-  const auto blend = [&](auto mixed) {
-    replace(edit.aroundPeople, run, matte, edit.fill, 0,
-            [=](int c, int, float under) { return mixed(wanted[c], under); });
-  };
-  if (edit.blend == Blend::normal) blend([](float over, float) { return over; });
-  if (edit.blend == Blend::multiply) blend([](float over, float under) { return under * over; });
+  float least = 1;
+  for (int i = 0; i < run.count; i++) least = smaller(least, left[i]);
+  if (least >= 1) return;
+  const auto with = [&](auto blended) { fillBehind(edit, run, person, left, blended); };
+  if (edit.blend == Blend::normal) with([](float over, float) { return over; });
+  if (edit.blend == Blend::multiply) with([](float over, float under) { return under * over; });
   if (edit.blend == Blend::softLight) {
-    blend([](float over, float under) { return under * (under + 2 * over * (1 - under)); });
+    with([](float over, float under) { return under * (under + 2 * over * (1 - under)); });
   }
 }
 
@@ -173,7 +220,7 @@ void replaceSky(const BackgroundEdit& edit, Run& run) {
     height[i] = limited(start + float(i) * step, 0, 1);
   }
   const std::array<float, 3> top = edit.top, bottom = edit.bottom;
-  replace(edit.aroundSky, run, sky, edit.newSky, skyTrust,
+  replace(edit.aroundSky, run, sky, edit.newSky,
           [=, &height](int c, int i, float) { return top[c] + (bottom[c] - top[c]) * height[i]; });
 }
 

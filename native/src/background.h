@@ -34,6 +34,8 @@ struct BackgroundEdit {
   float fill = 0;
   std::array<float, 3> colour{};
   Blend blend = Blend::normal;
+  /** People strand by strand; without it, the coarser plane serves. */
+  PhotoPlane cutOut;
   Border aroundPeople;
   /** People with the softest edge, which lies within them, and how much of that softness is wanted. */
   PhotoPlane softPerson;

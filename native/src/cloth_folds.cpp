@@ -38,13 +38,6 @@ Grid clothIn(const ClothPatch& patch) {
   return weights;
 }
 
-template <class Of>
-Grid each(const Grid& like, Of of) {
-  Grid result(like.width, like.height);
-  for (size_t i = 0; i < result.values.size(); i++) result.values[i] = of(i);
-  return result;
-}
-
 /** Smooth within surfaces, and as sharp as before at strong edges: within each window, the line closest to its values. */
 Grid surfaceOf(const Grid& stops, const Grid& weights, float radius) {
   const Grid mean = blurredWithin(stops, weights, radius);

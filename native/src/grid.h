@@ -17,6 +17,14 @@ struct Grid {
   const float* row(int y) const { return values.data() + size_t(y) * width; }
 };
 
+/** Of the same size, with what `of` answers for each place among the values. */
+template <class Of>
+Grid each(const Grid& like, Of of) {
+  Grid result(like.width, like.height);
+  for (size_t i = 0; i < result.values.size(); i++) result.values[i] = of(i);
+  return result;
+}
+
 /** A part of a frame, seen in cells that hold at least a pixel each. */
 struct CellArea {
   /** In the frame's pixels. */

@@ -48,6 +48,8 @@ export interface FindingKinds {
   clothFolds: ClothFolds;
   /** What lies behind people, as a whole. */
   backdrop: Backdrop;
+  /** People strand by strand, as a new background needs them. */
+  cutOut: MattePlane;
   /** What lies on both sides of the edge of people, and of the sky. */
   personBorder: MatteBorder;
   skyBorder: MatteBorder;

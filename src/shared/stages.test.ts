@@ -11,7 +11,7 @@ test.each<[Partial<ProcessParams>, FindingName[]]>([
   [{ skyReplacePreset: 'blue', skyReplaceStrength: 0.8 }, ['sky', 'skyBorder']],
   [
     { skyReplacePreset: 'blue', skyReplaceStrength: 0, bgReplaceColor: '#ffffff' },
-    ['person', 'personBorder'],
+    ['person', 'cutOut', 'personBorder'],
   ],
 ])('%o asks for %o', (params, findings) => {
   expect(neededFindings(params)).toEqual(findings);

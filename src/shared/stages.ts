@@ -119,7 +119,7 @@ const TABLE = [
     needs: (params) => [
       ...(changesBackground(params) ? (['person'] as const) : []),
       ...(cleansBackground(params) ? (['backdrop'] as const) : []),
-      ...(params.bgReplaceColor ? (['personBorder'] as const) : []),
+      ...(params.bgReplaceColor ? (['cutOut', 'personBorder'] as const) : []),
       ...(replacesSky(params) ? (['sky', 'skyBorder'] as const) : []),
     ],
     // A local slider moves without all that comes before.

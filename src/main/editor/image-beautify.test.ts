@@ -78,14 +78,16 @@ test('a new background covers the old one in each way of blending', () => {
   }
 });
 
-test('of a bright room, neither its dark lines nor its light stay at a dark person’s soft edge', () => {
+test('of a bright room, neither its dark lines nor its light stay at a person’s soft edge', () => {
   const share = (x: number) => Math.min(1, Math.max(0, (63 - x) / 6));
   const mask = Float32Array.from({ length: WIDTH * HEIGHT }, (_, i) => share(i % WIDTH));
-  const room = frame((x, y) => grey(y === 60 ? 0.1 : 0.9 - 0.8 * share(x)));
-  const before = (colour: string) =>
-    applyBackgroundReplace(room, WIDTH, HEIGHT, mask, WIDTH, HEIGHT, colour, 1, 'normal', 0);
-  expect(at(before('#ffffff'), 60, 60)[0]).toBeGreaterThan(0.5);
-  expect(at(before('#000000'), 60, 20)[0]).toBeLessThan(0.15);
+  const before = (colour: string, colourAt: (x: number, y: number) => Colour) =>
+    applyBackgroundReplace(frame(colourAt), WIDTH, HEIGHT, mask, WIDTH, HEIGHT, colour, 1, 'normal', 0);
+  const dark = (x: number, y: number) => grey(y === 60 ? 0.1 : 0.9 - 0.8 * share(x));
+  expect(at(before('#ffffff', dark), 60, 60)[0]).toBeGreaterThan(0.5);
+  expect(at(before('#000000', dark), 60, 20)[0]).toBeLessThan(0.15);
+  const overexposed = (x: number) => grey(x < 57 ? 0.6 : 1);
+  expect(at(before('#ffffff', overexposed), 60, 20)[0], 'no dark rim').toBeGreaterThan(0.94);
 });
 
 test('a new sky hides the old one where there is sky, and only there', () => {

@@ -1,3 +1,4 @@
+import { cutOutPeople } from '#pellux-native';
 import type { MattePlane } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { runModelTask } from '../../ai/model-process';
@@ -12,6 +13,19 @@ export const backdrop: Finder<'backdrop'> = {
     if (person === undefined) throw new Error('it is not known where people are');
     if (!person) return null;
     return runModelTask('measureBackdrop', [await fitFrame(photo, BACKDROP_LONG_EDGE), person], { signal });
+  },
+};
+
+/** Beyond this, hair gains nothing that one would see. */
+const CUT_OUT_LONG_EDGE = 960;
+
+export const cutOut: Finder<'cutOut'> = {
+  from: ['person', 'parts'],
+  async find(photo, { person, parts }) {
+    if (person === undefined || parts === undefined) throw new Error('it is not known where people are');
+    if (!person || !parts) return null;
+    const { rgb, width, height } = await fitFrame(photo, CUT_OUT_LONG_EDGE);
+    return cutOutPeople(rgb, width, height, { ...parts, person });
   },
 };
 

@@ -3,7 +3,7 @@ import type { FindingKinds, FindingName, Findings } from '#shared/findings';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { SETTLE_PREVIEW_LONG_EDGE } from '#shared/preview-quality';
 import type { ModelOptions } from '../../ai/run-model';
-import { backdrop, personBorder, skyBorder } from './backdrop';
+import { backdrop, cutOut, personBorder, skyBorder } from './backdrop';
 import { bareSkin, skinRetouch } from './bare-skin';
 import { darkCircles, neckLines, shine } from './face-light';
 import { clothFolds, clothing, faceBoxes, faceGroups, parts, person, skin } from './people';
@@ -51,6 +51,7 @@ export const finders: { [Name in FindingName]?: Finder<Name> } = {
   sky,
   things,
   backdrop,
+  cutOut,
   personBorder,
   skyBorder,
 };

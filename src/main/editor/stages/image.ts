@@ -56,9 +56,15 @@ async function editOf(params: Partial<ProcessParams>, context: RenderContext): P
   }
   if (person && beauty.bgReplaceColor) {
     const { bgReplaceColor, bgReplaceOpacity, bgReplaceBlend, bgReplaceFeather } = beauty;
-    const fill = fillOf(person, bgReplaceColor, bgReplaceOpacity, bgReplaceBlend, bgReplaceFeather);
+    // Softened as it was found, and carried after that: a face slider moves without another softening.
+    const fill = fillOf(findings.person, bgReplaceColor, bgReplaceOpacity, bgReplaceBlend, bgReplaceFeather);
     edit.person = person;
-    edit.fill = fill && { ...fill, border: await borderAlong(findings.personBorder, params, context) };
+    if (fill) {
+      const softPerson = fill.softPerson && carry.plane(fill.softPerson);
+      const cutOut = findings.cutOut ? carry.plane(findings.cutOut) : undefined;
+      const border = await borderAlong(findings.personBorder, params, context);
+      edit.fill = { ...fill, softPerson, cutOut, border };
+    }
   }
   if (findings.sky && replacesSky(params)) {
     const { skyReplacePreset, skyReplaceStrength } = beauty;

@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest';
+import { cutOutPeople } from '#pellux-native';
+
+const WIDTH = 480;
+const HEIGHT = 320;
+/** Where the person's head ends, to the right, and where the strands do. */
+const HEAD = 200;
+const STRANDS = 206;
+
+const isStrand = (x: number, y: number) => x < STRANDS && y % 16 < 2;
+const isLine = (y: number) => y % 16 > 7 && y % 16 < 10;
+
+test('strands of hair belong to people, the lines of a room behind them do not', async () => {
+  const rgb = new Float32Array(3 * WIDTH * HEIGHT);
+  const mask = new Float32Array(WIDTH * HEIGHT);
+  for (let y = 0, at = 0; y < HEIGHT; y++) {
+    for (let x = 0; x < WIDTH; x++, at++) {
+      const grain = ((at * 7919) % 101) / 5000;
+      const light = x < HEAD || isStrand(x, y) ? 0.1 : isLine(y) ? 0.6 : 0.9;
+      rgb.fill(light + grain, 3 * at, 3 * at + 3);
+      // Coarse masks take such lines for hair.
+      const leak = isLine(y) && x < HEAD + 10 ? 0.5 : 0;
+      mask[at] = Math.max(leak, Math.min(1, (HEAD + 3 - x) / 6));
+    }
+  }
+  const person = { data: mask, width: WIDTH, height: HEIGHT };
+  const nothing = { data: new Float32Array(4), width: 2, height: 2 };
+  const parts = { person, hair: person, faceSkin: nothing, bodySkin: nothing, clothing: nothing };
+  const { data, width, height } = await cutOutPeople(rgb, WIDTH, HEIGHT, parts);
+  expect([width, height]).toEqual([WIDTH, HEIGHT]);
+
+  const shareAt = (x: number, y: number) => data[y * WIDTH + x];
+  expect([shareAt(100, 160), shareAt(400, 160)]).toEqual([1, 0]);
+  expect(shareAt(STRANDS - 3, 160), 'a strand').toBeGreaterThan(0.8);
+  expect(shareAt(STRANDS - 3, 165), 'between two').toBeLessThan(0.1);
+  expect(shareAt(STRANDS - 3, 168), 'a line of the room').toBeLessThan(0.2);
+});

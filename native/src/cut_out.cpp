@@ -1,0 +1,301 @@
+#include "cut_out.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <vector>
+
+#include "grid.h"
+
+namespace pellux {
+
+namespace {
+
+/** The masks come from a network that sees so many cells along the photo's long edge. All reaches are in its cells. */
+constexpr float networkEdge = 256;
+/** How far from the mask's edge the true one may lie: anywhere, within hair and outside it. */
+constexpr float reach = 0.7f, reachInHair = 1.8f, reachOfHair = 2.1f;
+
+struct Photo {
+  std::array<Grid, 3> colours;
+  /** By the masks: of people as a whole, of what in them has a name, and of hair. */
+  Grid person, named, hair;
+  /** 1 where it is certain. */
+  Grid here, behind;
+  /** All other pixels. */
+  std::vector<int> open{};
+
+  int width() const { return person.width; }
+  int height() const { return person.height; }
+};
+
+void readMasks(Photo& photo, const People& people) {
+  std::vector<float> part(photo.width());
+  for (int y = 0; y < photo.height(); y++) {
+    float *const person = photo.person.row(y), *const named = photo.named.row(y);
+    people.whole.read(0, y, photo.width(), person);
+    people.hair.read(0, y, photo.width(), photo.hair.row(y));
+    std::copy_n(photo.hair.row(y), photo.width(), named);
+    for (const PhotoPlane& other : people.others) {
+      other.read(0, y, photo.width(), part.data());
+      for (int x = 0; x < photo.width(); x++) named[x] = larger(named[x], part[x]);
+    }
+    for (int x = 0; x < photo.width(); x++) {
+      // The mask is softer than the outline.
+      person[x] = smoothStep(0.2f, 0.8f, person[x]);
+      named[x] = smaller(person[x], smoothStep(0.05f, 0.5f, named[x]));
+    }
+  }
+}
+
+void divide(Photo& photo) {
+  const float cell = float(std::max(photo.width(), photo.height())) / networkEdge;
+  const auto above = [](const Grid& mask, float least) {
+    return each(mask, [&](size_t i) { return mask.values[i] > least ? 1.f : 0.f; });
+  };
+  const Grid whole(photo.width(), photo.height(), 1), solid = above(photo.person, 0.5f);
+  const Grid nearHair = blurred(above(photo.hair, 0.4f), 4 * cell);
+  const auto around = [&](float cells) { return blurredWithin(solid, whole, cells * cell); };
+  const Grid close = around(reach), inHair = around(reachInHair), ofHair = around(reachOfHair);
+  for (size_t i = 0; i < solid.values.size(); i++) {
+    const bool loose = nearHair.values[i] > 0.02f;
+    const float mask = photo.person.values[i];
+    if (mask > 0.9f && (loose ? inHair : close).values[i] > 0.9999f) photo.here.values[i] = 1;
+    else if (mask < 0.1f && (loose ? ofHair : close).values[i] < 0.0001f) photo.behind.values[i] = 1;
+    else photo.open.push_back(int(i));
+  }
+}
+
+/** Light, and two differences of colour. */
+std::array<float, 3> lightAndHue(const Photo& photo, size_t i) {
+  const float r = photo.colours[0].values[i], g = photo.colours[1].values[i], b = photo.colours[2].values[i];
+  return {(r + g + b) / 3, (r - b) / 2, (2 * g - r - b) / 4};
+}
+
+/** Which colours there are on one side, around each cell. */
+class Side {
+ public:
+  Side(const Photo& photo, const Grid& side) {
+    const int cell = std::max(1, int(std::lround(std::max(photo.width(), photo.height()) / networkEdge)));
+    Grid count((photo.width() + cell - 1) / cell, (photo.height() + cell - 1) / cell);
+    mean_.assign(3, count);
+    spread_.assign(3, count);
+    for (int y = 0; y < photo.height(); y++) {
+      for (int x = 0; x < photo.width(); x++) {
+        const size_t i = size_t(y) * photo.width() + x, at = size_t(y / cell) * count.width + x / cell;
+        if (side.values[i] == 0) continue;
+        const auto colour = lightAndHue(photo, i);
+        count.values[at]++;
+        for (int c = 0; c < 3; c++) {
+          mean_[c].values[at] += colour[c];
+          spread_[c].values[at] += colour[c] * colour[c];
+        }
+      }
+    }
+    count = blurred(count, radius);
+    for (int c = 0; c < 3; c++) {
+      Grid &mean = mean_[c] = blurred(mean_[c], radius), &spread = spread_[c] = blurred(spread_[c], radius);
+      for (size_t i = 0; i < count.values.size(); i++) {
+        const bool isEmpty = count.values[i] < 1e-3f;
+        const float share = isEmpty ? 0 : 1 / count.values[i];
+        // No colour is like that of nothing.
+        mean.values[i] = isEmpty ? -10 : mean.values[i] * share;
+        spread.values[i] = std::max(0.f, spread.values[i] * share - mean.values[i] * mean.values[i]) + noise;
+      }
+    }
+    toCells_ = {1.0 / cell, 0, 0, 1.0 / cell, 0, 0};
+  }
+
+  /** How far the colours of a row are from these: squares, in deviations. */
+  void distances(const Photo& photo, int y, float* into) const {
+    std::vector<float> mean(photo.width()), spread(photo.width());
+    std::fill_n(into, photo.width(), 0.f);
+    for (int c = 0; c < 3; c++) {
+      read(mean_[c], y, mean);
+      read(spread_[c], y, spread);
+      for (int x = 0; x < photo.width(); x++) {
+        const float away = lightAndHue(photo, size_t(y) * photo.width() + x)[c] - mean[x];
+        into[x] += away * away / spread[x];
+      }
+    }
+  }
+
+ private:
+  static constexpr float radius = 8, noise = 0.0004f;
+  std::vector<Grid> mean_, spread_;
+  AffineMap toCells_;
+
+  void read(const Grid& grid, int y, std::vector<float>& into) const {
+    PhotoPlane{grid.values.data(), grid.width, grid.height, 1, toCells_}.read(0, y, int(into.size()), into.data());
+  }
+};
+
+/**
+ * How certainly each pixel belongs to the background, since that has such colours and the person has not. The lines of
+ * a room would else pass for strands.
+ */
+Grid roomIn(const Photo& photo) {
+  const Side behind(photo, photo.behind), here(photo, photo.here);
+  Grid room(photo.width(), photo.height());
+  std::vector<float> fromHere(photo.width());
+  for (int y = 0; y < photo.height(); y++) {
+    float* const row = room.row(y);
+    behind.distances(photo, y, row);
+    here.distances(photo, y, fromHere.data());
+    for (int x = 0; x < photo.width(); x++) {
+      const float outside = 1 - photo.named.row(y)[x];
+      row[x] = outside * outside * std::exp(-0.25f * row[x]) * (1 - std::exp(-0.5f * fromHere[x]));
+    }
+  }
+  return room;
+}
+
+/**
+ * Within any 3 × 3 pixels, the shares should follow the colours along a straight line. Summed over all of these, that
+ * ties each open pixel to the 5 × 5 around it.
+ */
+class Ties {
+ public:
+  explicit Ties(const Photo& photo) : width_(photo.width()), open_(photo.open), rows_(photo.open.size()) {
+    std::vector<int> place(size_t(photo.width()) * photo.height(), -1);
+    for (size_t n = 0; n < open_.size(); n++) place[open_[n]] = int(n);
+    for (int y = 1; y < photo.height() - 1; y++) {
+      for (int x = 1; x < photo.width() - 1; x++) add(photo, y * width_ + x, place);
+    }
+  }
+
+  float& own(size_t n) { return rows_[n][side * side / 2]; }
+
+  /** What pulls at an open pixel, by the shares in a plane with a `margin` around it. */
+  float pull(const float* shares, size_t n) const {
+    const float* const row = rows_[n].data();
+    float sum = 0;
+    for (int k = 0; k < side; k++) {
+      const float* const from = shares + open_[n] + (k - side / 2) * width_ - side / 2;
+      for (int j = 0; j < side; j++) sum += row[k * side + j] * from[j];
+    }
+    return sum;
+  }
+
+  int margin() const { return side / 2 * (width_ + 1); }
+
+ private:
+  static constexpr int side = 5, window = 9;
+  static constexpr double grain = 2e-5;
+  int width_;
+  const std::vector<int>& open_;
+  std::vector<std::array<float, side * side>> rows_;
+
+  void add(const Photo& photo, int centre, const std::vector<int>& place) {
+    int cells[window];
+    bool isOpen = false;
+    for (int k = 0; k < window; k++) {
+      cells[k] = centre + (k / 3 - 1) * width_ + k % 3 - 1;
+      isOpen |= place[cells[k]] >= 0;
+    }
+    if (!isOpen) return;
+
+    double from[window][3];
+    for (int c = 0; c < 3; c++) {
+      double mean = 0;
+      for (int k = 0; k < window; k++) mean += (from[k][c] = photo.colours[c].values[cells[k]]) / window;
+      for (auto& colour : from) colour[c] -= mean;
+    }
+    const auto product = [&](int c, int d) {
+      double sum = 0;
+      for (const auto& colour : from) sum += colour[c] * colour[d];
+      return sum / window + (c == d ? grain : 0);
+    };
+    const double a = product(0, 0), v = product(0, 1), w = product(0, 2);
+    const double d = product(1, 1), u = product(1, 2), f = product(2, 2);
+    const double A = d * f - u * u, B = w * u - v * f, C = v * u - w * d;
+    const double D = a * f - w * w, E = v * w - a * u, F = a * d - v * v, size = 1 / (a * A + v * B + w * C);
+    for (int k = 0; k < window; k++) {
+      const int n = place[cells[k]];
+      if (n < 0) continue;
+      const auto [r, g, b] = from[k];
+      const double along[3] = {(A * r + B * g + C * b) * size, (B * r + D * g + E * b) * size,
+                               (C * r + E * g + F * b) * size};
+      float* const row = rows_[n].data() + (2 - k / 3) * side + 2 - k % 3;
+      for (int j = 0; j < window; j++) {
+        const double alike = along[0] * from[j][0] + along[1] * from[j][1] + along[2] * from[j][2];
+        row[j / 3 * side + j % 3] += float((j == k) - (1 + alike) / window);
+      }
+    }
+  }
+};
+
+/**
+ * How much counts against the colours around: the coarse mask, the more so where what it shows has a name, and that a
+ * place looks like the room.
+ */
+constexpr float byMask = 0.01f, byName = 0.1f, byRoom = 5;
+constexpr int mostSteps = 150;
+
+/** Conjugate gradients: each step goes the best length along a way that spoils none of those before. */
+std::vector<float> solve(const Photo& photo) {
+  Ties ties(photo);
+  const Grid room = roomIn(photo);
+  const size_t count = photo.open.size();
+  const int margin = ties.margin();
+  std::vector<float> shares(photo.here.values.size() + 2 * margin), way(shares.size());
+  std::vector<float> rest(count), pulled(count), scale(count);
+  float *const share = shares.data() + margin, *const along = way.data() + margin;
+  std::copy(photo.here.values.begin(), photo.here.values.end(), share);
+  for (size_t n = 0; n < count; n++) {
+    const int i = photo.open[n];
+    const float named = photo.named.values[i], trust = byMask + byName * named * named * named * named;
+    ties.own(n) += trust + byRoom * room.values[i];
+    rest[n] = trust * photo.person.values[i];
+    scale[n] = 1 / ties.own(n);
+    share[i] = photo.person.values[i];
+  }
+  double left = 0;
+  for (size_t n = 0; n < count; n++) {
+    const int i = photo.open[n];
+    rest[n] -= ties.pull(share, n);
+    along[i] = rest[n] * scale[n];
+    left += double(rest[n]) * along[i];
+  }
+  const double enough = 1e-6 * left;
+  for (int step = 0; step < mostSteps && left > enough; step++) {
+    double resistance = 0;
+    for (size_t n = 0; n < count; n++) {
+      pulled[n] = ties.pull(along, n);
+      resistance += double(pulled[n]) * along[photo.open[n]];
+    }
+    const float length = float(left / resistance);
+    const double before = left;
+    left = 0;
+    for (size_t n = 0; n < count; n++) {
+      share[photo.open[n]] += length * along[photo.open[n]];
+      rest[n] -= length * pulled[n];
+      left += double(rest[n]) * rest[n] * scale[n];
+    }
+    const float kept = float(left / before);
+    for (size_t n = 0; n < count; n++) {
+      float& next = along[photo.open[n]];
+      next = rest[n] * scale[n] + kept * next;
+    }
+  }
+  return {share, share + photo.here.values.size()};
+}
+
+/** Where a surface has no edge, a veil of less than the first share may be left, or a gap in what has the second. */
+constexpr float nothing = 0.1f, all = 0.85f;
+
+}  // namespace
+
+Pass cutOutPass(const float* rgb, float* shares, int width, int height, const People& people) {
+  return {1, [=](int) {
+            const Grid empty(width, height);
+            Photo photo{coloursIn({0, 0, width, height, width, height}, rgb, width), empty, empty, empty, empty, empty};
+            readMasks(photo, people);
+            divide(photo);
+            const std::vector<float> found = solve(photo);
+            std::transform(found.begin(), found.end(), shares,
+                           [](float share) { return limited((share - nothing) / (all - nothing), 0, 1); });
+          }};
+}
+
+}  // namespace pellux
