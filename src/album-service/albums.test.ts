@@ -1,7 +1,8 @@
-import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import { MIB } from '#shared/byte-units';
 import type { CloudAlbumDetail } from '#shared/cloud-album-types';
 import { signInTo, startTestService } from '../../tests/support/album-service';
 
@@ -121,6 +122,26 @@ test('a photo that is sent back again takes the place of its own earlier one, an
 
   const marks = { albumId, fileNames: [names[0].toLowerCase(), 'unknown.jpg'], hidden: true };
   expect(await owner.ask('batchUpdatePhotoMeta', { args: marks })).toMatchObject({ data: { updated: 1 } });
+});
+
+test('a photo that had waited takes the place of none that came since, however long it is on its way', async () => {
+  const { albumId, invitationCode, ids } = await newAlbum(['IMG_1.JPG']);
+  await helper.ask('joinAlbumByInviteCode', { args: { inviteCode: invitationCode } });
+  const originalFileName = `${ids[0]}_IMG_1.JPG`;
+  await finish(helper, albumId, originalFileName, 'newer');
+  service.clock.now += 10_000;
+  // More than the connection holds: the service has begun to read it long before its end.
+  const file = join(folder, 'large.jpg');
+  await writeFile(file, '');
+  await truncate(file, 32 * MIB);
+  const args = { albumId, originalFileName, fileName: 'a.jpg', seenBeforeMs: 30_000 };
+  const passTime = (done: number, total: number) => {
+    if (done === total) service.clock.now += 60_000;
+  };
+  const { device, token } = owner;
+  expect(
+    await device.upload('uploadFinished', { token, file, args }, { onProgress: passTime }),
+  ).toMatchObject({ ok: false, message: expect.stringContaining('其他机器已回传') as string });
 });
 
 test('photos of other users and machines that were never in the album take no places of each other', async () => {

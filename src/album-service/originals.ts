@@ -121,16 +121,15 @@ export function originalWork(service: Service) {
 
     async uploadFinished({ albumId, originalFileName, fileName, seenBeforeMs }, { userId, deviceId, file }) {
       albums.enter(albumId, userId);
+      // The file may be on its way for minutes.
+      const seenAt = seenBeforeMs === undefined ? Infinity : now() - seenBeforeMs;
       const { key, size } = await files.receive(`albums/${albumId}`, file);
       let replaced: string | null | undefined;
       try {
         // Another machine may have sent the same photo meanwhile.
         const record = findRecords(albumId, { userId, deviceId })(originalFileName);
         const isNews =
-          seenBeforeMs !== undefined &&
-          record?.finished_at != null &&
-          record.finished_on !== deviceId &&
-          record.finished_at > now() - seenBeforeMs;
+          record?.finished_at != null && record.finished_on !== deviceId && record.finished_at > seenAt;
         if (isNews) throw new Refusal('其他机器已回传这张照片，重试会用本机的成片替换它', 409);
         replaced = record?.finished_key;
         const id =
