@@ -229,6 +229,29 @@ test('a photo that somebody waits for goes up before hundreds of others', async 
   expect((await others).data).toEqual({ succeeded: 60, failed: 0 });
 });
 
+test('while this machine sends photo after photo, it learns all the same what others have sent', async () => {
+  const album = await newAlbum('同时', ['a.jpg']);
+  const localPath = join(folder, 'finished.jpg');
+  await writeFile(localPath, 'finished');
+  const own: string[] = [];
+  const ask: SignedIn['device']['ask'] = async (name, ...request) => {
+    const answer = await owner.device.ask(name, ...request);
+    if (name === 'listFinished') {
+      own.push(`own-${own.length}.jpg`);
+      await link.upload(album.albumId, [{ localPath, originalFileName: own.at(-1)! }]);
+    }
+    return answer;
+  };
+  const { link } = openMachine({ ...owner, device: { ...owner.device, ask } }, 'busy');
+  await link.bindAlbum(album);
+  const args = { albumId: album.albumId, originalFileName: album.names[0], fileName: 'a.jpg' };
+  await helper.upload('uploadFinished', { file: localPath, args });
+  await link.pollNow();
+  await vi.waitFor(() =>
+    expect(link.snapshot().uploadedFileNames.toSorted()).toEqual([...album.names, ...own].sort()),
+  );
+});
+
 test('the binding belongs to its account, and ends its download with the album', async () => {
   const album = await newAlbum('账号', ['a.jpg']);
   const { link, session } = openMachine(owner, 'shared');

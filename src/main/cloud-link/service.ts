@@ -173,7 +173,7 @@ export function createLinkService({ service, session, push, file, pictures }: Li
     const { signal } = work;
     const albumId = link()?.binding.albumId;
     if (albumId === undefined) return;
-    const before = news.uploadedFileNames;
+    const before = new Set(news.uploadedFileNames);
     const askedAt = Date.now();
     const [presence, finished] = await Promise.all([
       session.ask('presenceHeartbeat', { args: { albumId } }),
@@ -186,7 +186,11 @@ export function createLinkService({ service, session, push, file, pictures }: Li
       // The album is open again.
       ...(presence?.ok && !link()?.enabled && { problem: undefined }),
       // What this machine has sent meanwhile may be missing there.
-      ...(finished?.data && before === news.uploadedFileNames && { uploadedFileNames: finished.data }),
+      ...(finished?.data && {
+        uploadedFileNames: [
+          ...new Set([...finished.data, ...news.uploadedFileNames.filter((name) => !before.has(name))]),
+        ],
+      }),
     });
     keepNames();
   }
