@@ -39,3 +39,15 @@ test('a photo belongs to one machine until it is left, or two minutes after the 
   await laptop.ask('logout');
   expect(await held()).toEqual([]);
 });
+
+test('machines whose own photos are named alike hold each other up in nothing', async () => {
+  const studio = await signInTo(service, 'studio', '13800138000');
+  const laptop = await signInTo(service, 'laptop', '13900139000');
+  const albumId = await shareAlbum(studio, laptop);
+  const args = { albumId, fileNames: ['IMG_1.JPG'], deviceName: '' };
+  for (const who of [studio, laptop]) {
+    expect(await who.ask('claimPhotos', { args })).toMatchObject({ data: { claimed: args.fileNames } });
+  }
+  expect(await studio.ask('renewClaims', { args })).toMatchObject({ data: { claimed: args.fileNames } });
+  expect(await studio.ask('listClaims', { args: { albumId } })).toMatchObject({ data: [] });
+});

@@ -1,10 +1,13 @@
-import { photoNameKey } from '#shared/album-photo-names';
+import { photoNameKey, recordIdOf } from '#shared/album-photo-names';
 import type { ServiceClaim } from '#shared/album-service-wire';
 import type { RequestWork } from './requests';
 import type { Service } from './service';
 
 /** After its last renewal. A machine that died holds nothing up. */
 const CLAIM_MS = 120_000;
+
+/** A photo without a number lies on one machine alone: others may have one of that name, too. */
+const isShared = (fileName: string) => recordIdOf(fileName) !== null;
 
 /** Which machine works on which photo. */
 export function claimWork({ database, albums, now }: Service) {
@@ -30,6 +33,10 @@ export function claimWork({ database, albums, now }: Service) {
       const conflicts: ServiceClaim[] = [];
       database.transaction(() => {
         for (const fileName of fileNames) {
+          if (!isShared(fileName)) {
+            claimed.push(fileName);
+            continue;
+          }
           const key = photoNameKey(fileName);
           const other = held.get(albumId, key, now());
           if (other && other.deviceId !== deviceId) {
@@ -47,6 +54,7 @@ export function claimWork({ database, albums, now }: Service) {
     renewClaims({ albumId, fileNames }, { userId, deviceId }) {
       albums.enter(albumId, userId);
       const isRenewed = (fileName: string) =>
+        !isShared(fileName) ||
         renew.run(now() + CLAIM_MS, albumId, photoNameKey(fileName), deviceId, now()).changes > 0;
       return { claimed: fileNames.filter(isRenewed) };
     },
