@@ -72,6 +72,16 @@ test('what only has the name of a picture, or is cut off, is refused and not kep
   expect(await kept()).toEqual(before);
 });
 
+test('a photo with stray bytes, which every browser shows, is taken and shown', async () => {
+  const photo = await readFile('resources/album/official/preface.jpg');
+  const frame = photo.findIndex((byte, at) => byte === 0xff && [0xc0, 0xc2].includes(photo[at + 1]));
+  const file = join(service.folder, 'stray.jpg');
+  await writeFile(file, Buffer.concat([photo.subarray(0, frame), Buffer.alloc(3), photo.subarray(frame)]));
+  const { data } = await owner.upload('uploadOssFile', { file });
+  const { device, token } = owner;
+  expect(await device.readMedia({ token, key: data!.url!, edge: 100 })).toMatchObject({ ok: true });
+});
+
 test('view settings begin with their defaults, and hold whole numbers', async () => {
   const read = async () => (await helper.ask('getAlbumViewSettings', { args: { albumId } })).data!;
   const before = await read();

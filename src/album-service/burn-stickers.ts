@@ -2,7 +2,7 @@ import type { OverlayOptions } from 'sharp';
 import type { AlbumDecorationItem } from '#shared/album-decoration-types';
 import { resolveDecorationEditorRect } from '#shared/decoration-placement';
 import type { ServiceFiles } from './files';
-import { loadSharp } from './load-sharp';
+import { loadSharp, READ_OPTIONS } from './load-sharp';
 
 interface Size {
   width: number;
@@ -25,7 +25,7 @@ export function stickerBurner(stickers: readonly AlbumDecorationItem[], pathOf: 
       laidOut = { ...size, overlays: await layOut(stickers, size, pathOf) };
     }
     const { overlays } = laidOut;
-    const burnt = sharp(photo, { failOn: 'error' }).autoOrient().composite(overlays).keepExif().keepXmp();
+    const burnt = sharp(photo, READ_OPTIONS).autoOrient().composite(overlays).keepExif().keepXmp();
     if (format === 'png') return burnt.png();
     if (format === 'webp') return burnt.webp({ quality: 95 });
     if (format === 'tiff') return burnt.tiff({ compression: 'lzw' });
@@ -50,7 +50,7 @@ async function layOut(
       stickerHeight: own.autoOrient.height,
       variantKey: variantFor(size),
     });
-    const { data, info } = await sharp(picture)
+    const { data, info } = await sharp(picture, READ_OPTIONS)
       .autoOrient()
       .toColourspace('srgb')
       .resize(atLeastOne(rect.width), atLeastOne(rect.height), { fit: 'fill' })

@@ -1,5 +1,5 @@
 import { MIB } from '#shared/byte-units';
-import { loadSharp } from './load-sharp';
+import { loadSharp, READ_OPTIONS } from './load-sharp';
 import { receivePicture } from './pictures';
 import { Refusal } from './refusal';
 import type { RequestWork } from './requests';
@@ -16,7 +16,7 @@ export function mediaWork({ files, albums }: Service) {
       const size = Math.min(Math.max(Number(edge) || MAX_EDGE, 16), MAX_EDGE);
       const sharp = await loadSharp();
       try {
-        return await sharp(path!)
+        return await sharp(path!, READ_OPTIONS)
           .rotate()
           .resize(size, size, { fit: 'inside', withoutEnlargement: true })
           .toBuffer();

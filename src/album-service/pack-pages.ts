@@ -8,7 +8,7 @@ import { html } from 'hono/html';
 import { ZipFile } from 'yazl';
 import { cleanName } from '#shared/album-photo-names';
 import { compareNames } from '#shared/photo-files';
-import { loadSharp } from './load-sharp';
+import { loadSharp, READ_OPTIONS } from './load-sharp';
 import type { PackRow } from './packing';
 import { page } from './page';
 import { typedCode } from './readable-code';
@@ -114,7 +114,7 @@ export function servePackPages({ app, database, files, switches }: Service) {
   ] as const) {
     showPhoto(path, async ({ file_key: key }, _, c) => {
       const sharp = await loadSharp();
-      const picture = await sharp(files.pathOf(key)!)
+      const picture = await sharp(files.pathOf(key)!, READ_OPTIONS)
         .autoOrient()
         .resize(edge, edge, { fit: 'inside', withoutEnlargement: true })
         .jpeg()

@@ -1,6 +1,6 @@
 import { MIB } from '#shared/byte-units';
 import type { IncomingFile, Place, ServiceFiles } from './files';
-import { loadSharp } from './load-sharp';
+import { loadSharp, READ_OPTIONS } from './load-sharp';
 import { Refusal } from './refusal';
 
 const MAX_IMAGE_BYTES = 10 * MIB;
@@ -21,7 +21,7 @@ export async function receivePicture(
   const { formats, refusal } = KINDS[kind];
   try {
     const sharp = await loadSharp();
-    const picture = sharp(files.pathOf(key)!);
+    const picture = sharp(files.pathOf(key)!, READ_OPTIONS);
     const { format, autoOrient } = await picture.metadata().catch(() => {
       throw new Refusal(refusal);
     });
