@@ -1,8 +1,12 @@
+import { until } from '@vueuse/core';
 import { storeWaiting } from '../lib/stored-value';
 import { useBatchExportStore } from '../stores/batch-export';
 import { useEditorStore } from '../stores/editor';
 import { photoIndexWritten } from '../stores/workspace/photo-index';
 import { askConfirm } from '../ui';
+
+/** As long as the main process goes on with an export after the window is gone. */
+const LAST_FILES_MS = 5000;
 
 let asking = false;
 let leaving = false;
@@ -36,13 +40,20 @@ async function isRestStored(): Promise<boolean> {
 }
 
 async function mayBreakOffExport(): Promise<boolean> {
-  const { batch } = useBatchExportStore();
+  const exports = useBatchExportStore();
+  const { batch } = exports;
   if (batch?.status !== 'running') return true;
-  return askConfirm({
+  const breaksOff = await askConfirm({
     title: '批量导出还没有完成',
     text: `还有 ${batch.total - batch.completed} 张照片没有导出。现在退出会中断导出，已导出的文件会保留。`,
     action: '仍要退出',
   });
+  if (!breaksOff) return false;
+  // The photos under way are still finished. In the folder of the shoot, files of which no page has heard would be
+  // taken for new photos.
+  void exports.cancel();
+  await until(() => exports.batch?.status).not.toBe('running', { timeout: LAST_FILES_MS });
+  return true;
 }
 
 /** Who wants to close the window once more while this is at work means it. */
