@@ -2,6 +2,7 @@ import { canonicalJpgName, photoNameKey, resolveUploadFileName } from '#shared/a
 import type { CloudTransferItem, CloudUploadAnswer } from '#shared/cloud-link-types';
 import { errorCode } from '#shared/error-message';
 import { extensionOf, fileNameOf } from '#shared/photo-files';
+import { createQueues } from '#shared/queues';
 import type { HeldSession } from '../auth/held-session';
 import type { AlbumService } from '../net/album-service';
 import { transferFailureText } from './failure-text';
@@ -37,7 +38,7 @@ export function createUploads({ service, session, transfers, jobs, save, onSent 
   const inTurn = createTurns(AT_ONCE);
   const underWay = new Set<UploadJob>();
   /** By photo: an older file of it must not arrive after the newer one. */
-  const lastOf = new Map<string, Promise<unknown>>();
+  const byPhoto = createQueues<string>();
   let stopping = new AbortController();
   /** Refused for good: only the user tries them again. */
   const refused = new Map<string, UploadJob>();
@@ -104,17 +105,13 @@ export function createUploads({ service, session, transfers, jobs, save, onSent 
     return false;
   }
 
-  async function run(job: UploadJob, { isUrgent = false, isLate = false } = {}): Promise<boolean> {
-    const before = lastOf.get(job.id);
+  function run(job: UploadJob, { isUrgent = false, isLate = false } = {}): Promise<boolean> {
     const { signal } = stopping;
     underWay.add(job);
     transfers.put(rowOf(job));
-    const work = (async () => {
-      await before;
-      return inTurn(() => send(job, signal, isLate), isUrgent);
-    })().finally(() => underWay.delete(job));
-    lastOf.set(job.id, work);
-    return work;
+    return byPhoto
+      .inTurn(job.id, () => inTurn(() => send(job, signal, isLate), isUrgent))
+      .finally(() => underWay.delete(job));
   }
 
   async function runAll(list: readonly UploadJob[], isLate = false): Promise<CloudUploadAnswer> {
