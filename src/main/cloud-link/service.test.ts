@@ -298,6 +298,23 @@ test('a machine that starts without a network knows its album, until its user si
   await vi.waitFor(() => expect(statusOf('b.jpg')).toBe('success'));
 });
 
+test('what is finished on a network that answers nothing is kept, however soon the application ends', async () => {
+  const album = await newAlbum('酒店', ['a.jpg']);
+  const before = openMachine(owner, 'hotel');
+  await before.link.bindAlbum(album);
+  await before.link.close();
+  const localPath = join(folder, 'a.jpg');
+  await writeFile(localPath, 'finished');
+
+  service.switches.delayMs = 5000;
+  const silent = openMachine(owner, 'hotel');
+  void silent.link.upload(album.albumId, [{ localPath, originalFileName: album.names[0] }]);
+  await silent.link.close();
+  delete service.switches.delayMs;
+  const { statusOf } = openMachine(owner, 'hotel');
+  await vi.waitFor(() => expect(statusOf(album.names[0])).toBe('success'));
+});
+
 test('an album keeps its folder, shares it with nothing else, and waits for its drive', async () => {
   const album = await newAlbum('旧名', ['a.jpg']);
   const other = await newAlbum('别的', []);

@@ -353,9 +353,9 @@ export function createLinkService({ service, session, push, file, pictures }: Li
     },
 
     async upload(albumId: number, jobs: readonly CloudUploadJob[]): Promise<AuthResult<CloudUploadAnswer>> {
-      // Without a network, they wait until it is certain that the session is still theirs.
-      const user = (await identify()) ?? stored.userId;
-      if (user === undefined) return { ok: false, message: NO_CONNECTION };
+      // Kept at once: without a network, the answer may take longer than the application lives.
+      const user = userId ?? stored.userId ?? (await identify());
+      if (user === null) return { ok: false, message: NO_CONNECTION };
       const seenAt = link()?.binding.albumId === albumId ? newsAt : 0;
       return { ok: true, data: await uploads.add(user, albumId, jobs, seenAt) };
     },
