@@ -162,7 +162,7 @@ test('a photo that is sent anew while the pack is made has changed only if the p
   await sendAnew(names[5]);
   expect((await task(albumId)).done, 'its turn is still to come').toBeLessThan(5);
   await sendAnew(names[0]);
-  await vi.waitFor(async () => expect((await task(albumId)).status).toBe('success'), 10_000);
+  await vi.waitFor(async () => expect((await task(albumId)).status).toBe('success'));
   expect((await task(albumId)).outdated).toBe(1);
 });
 
