@@ -45,7 +45,11 @@ test('a batch export is broken off only by who says so; its last files are known
   await vi.waitFor(() => expect(batchExport.cancel).toHaveBeenCalled());
   await new Promise((resolve) => setTimeout(resolve));
   expect(close).not.toHaveBeenCalled();
+  exports.single = { status: 'running' } as LiveExport;
   exports.batch = { ...exports.batch, status: 'done' };
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(close).not.toHaveBeenCalled();
+  exports.single = null;
   expect(await closes).toBe(true);
   const last = new Event('close-wish', { cancelable: true });
   await askBeforeLoss(last);

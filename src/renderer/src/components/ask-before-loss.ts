@@ -15,7 +15,9 @@ let leaving = false;
 export async function mayEnd(): Promise<boolean> {
   asking = true;
   try {
-    return (await mayLoseChanges()) && (await mayBreakOffExport());
+    const mayGo = (await mayLoseChanges()) && (await mayBreakOffExport());
+    if (mayGo) await lastFilesWritten();
+    return mayGo;
   } finally {
     asking = false;
   }
@@ -48,12 +50,15 @@ async function mayBreakOffExport(): Promise<boolean> {
     text: `还有 ${batch.total - batch.completed} 张照片没有导出。现在退出会中断导出，已导出的文件会保留。`,
     action: '仍要退出',
   });
-  if (!breaksOff) return false;
-  // The photos under way are still finished. In the folder of the shoot, files of which no page has heard would be
-  // taken for new photos.
-  void exports.cancel();
-  await until(() => exports.batch?.status).not.toBe('running', { timeout: LAST_FILES_MS });
-  return true;
+  if (breaksOff) void exports.cancel();
+  return breaksOff;
+}
+
+/** In the folder of the shoot, files of which no page has heard would be taken for new photos. */
+async function lastFilesWritten() {
+  const exports = useBatchExportStore();
+  const isWriting = () => [exports.batch, exports.single].some((live) => live?.status === 'running');
+  await until(isWriting).toBe(false, { timeout: LAST_FILES_MS });
 }
 
 /** Who wants to close the window once more while this is at work means it. */
