@@ -269,3 +269,17 @@ test('a photo that is developed whatever is asked for is reset without being dev
   expect(editor).toMatchObject({ params: { exposure: 0 }, syncStatusMessage: '已重置全部修图效果' });
   expect([opened, calls]).toEqual([1, []]);
 });
+
+test('a photo that is developed differently after it was sent to its album is open again', async () => {
+  const { editor, pass } = await startWithRaw();
+  const { useLibraryStore } = await import('../library');
+  const library = useLibraryStore();
+  library.markSent(['raw'], editor.editChangesUntilNow());
+  void editor.setRawWbMode('cloudy');
+  await pass(4000);
+  expect(library.isEditedSinceSent('raw')).toBe(true);
+  void editor.setRawWbMode('as_shot');
+  void editor.setRawDecodeSource('embedded');
+  await pass(4000);
+  expect(library.isEditedSinceSent('raw')).toBe(false);
+});

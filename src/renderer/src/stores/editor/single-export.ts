@@ -6,8 +6,11 @@ import { showToast } from '../../lib/toast';
 import { useBatchExportStore } from '../batch-export';
 import { useLibraryStore } from '../library';
 import { counters } from './counters';
+import { flushCurrentPhotoEdits } from './edit-cache';
 import { deliveredGeometry } from './framing';
 import { editedPhoto, liveParams } from './live-edit';
+import { cachedPhotoEdit } from './photo-edit-cache';
+import { isSameEdit } from './same-edit';
 import { state } from './state';
 import { activeWatermark } from './watermark';
 
@@ -96,13 +99,13 @@ export async function exportFinished(destDir: string): Promise<FinishedFile> {
   const photo = editedPhoto();
   const params = liveParams();
   if (!photo || !params) throw new Error('照片还没有打开，请稍后再试');
-  const knownFaces = Object.keys(params.faceGroupTags ?? {});
-  // Also while the same photo is opened anew, such as in another size. Faces that are told apart meanwhile are no edit.
-  const look = () => {
-    const faceGroupTags = knownFaces.map((face) => state.params?.faceGroupTags?.[face]);
-    return JSON.stringify([state.photo?.id, { ...state.params, faceGroupTags }, deliveredGeometry()]);
+  flushCurrentPhotoEdits();
+  const exported = cachedPhotoEdit(photo.id);
+  // Also while the same photo is opened anew, such as in another size.
+  const isCurrent = () => {
+    flushCurrentPhotoEdits();
+    return state.photo?.id === photo.id && isSameEdit(exported, cachedPhotoEdit(photo.id));
   };
-  const exported = look();
   let warnings: string[] = [];
   const stopFollowing = api.editor.onExportProgress?.((event) => {
     if (event.sourcePath === photo.path) warnings = event.warnings ?? warnings;
@@ -118,7 +121,7 @@ export async function exportFinished(destDir: string): Promise<FinishedFile> {
     if (!path) throw new Error('导出失败');
     useLibraryStore().markExported(photo.id);
     if (warnings.length > 0) showToast(`「${photo.name}」${warnings.join('；')}`, { duration: 8000 });
-    return { path, isCurrent: () => look() === exported };
+    return { path, isCurrent };
   } finally {
     stopFollowing?.();
   }

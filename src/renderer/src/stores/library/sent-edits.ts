@@ -1,16 +1,15 @@
 import { triggerRef } from 'vue';
 import type { PhotoEditSnapshot } from '#shared/photo-edit-types';
+import { isSameEdit, type MaybeEdit } from '../editor/same-edit';
 import { persistSentPhotos, type LibraryState } from './state';
 
-type Edit = PhotoEditSnapshot | undefined;
-
-/** A crop counts once it is confirmed, and has no step of its own. */
-const frameOf = ({ geometry, cropCommitted }: PhotoEditSnapshot) =>
-  JSON.stringify(cropCommitted ? geometry : { ...geometry, crop: null });
-
-/** What the application finds out by itself adds no step to an edit. */
-const isSameEdit = (a: Edit, b: Edit) =>
-  a && b && a.undoHistory?.at(-1) === b.undoHistory?.at(-1) && frameOf(a) === frameOf(b);
+/** A paste reaches thousands of photos, whose steps and faces would weigh too much. */
+const withoutHistory = (edit: PhotoEditSnapshot): PhotoEditSnapshot => ({
+  ...edit,
+  undoHistory: edit.undoHistory?.slice(-1),
+  faceGeoms: null,
+  bodyPose: null,
+});
 
 /** Whether an album has been sent all of a photo's edit; also when the file goes up much later. */
 export function sentEditActions(state: LibraryState) {
@@ -19,7 +18,7 @@ export function sentEditActions(state: LibraryState) {
   /** By photo edited in this run, the number of its last change. */
   const lastChanges = new Map<string, number>();
   /** Of photos edited since they were sent: who takes that back has nothing more to send. */
-  const sentEdits = new Map<string, Edit>();
+  const sentEdits = new Map<string, MaybeEdit>();
 
   return {
     isEditedSinceSent: (photoId: string) => editedSinceSent.value[photoId] ?? false,
@@ -35,13 +34,13 @@ export function sentEditActions(state: LibraryState) {
       persistSentPhotos(state, photoIds);
     },
 
-    followEdit(photoId: string, before: Edit, after: Edit) {
+    followEdit(photoId: string, before: MaybeEdit, after: MaybeEdit) {
       if (isSameEdit(before, after)) return;
       lastChanges.set(photoId, ++changes);
       const wasEdited = editedSinceSent.value[photoId];
       if (wasEdited === undefined) return;
-      if (!wasEdited) sentEdits.set(photoId, before);
-      const isEdited = !isSameEdit(sentEdits.get(photoId), after);
+      if (!wasEdited) sentEdits.set(photoId, before && withoutHistory(before));
+      const isEdited = !sentEdits.has(photoId) || !isSameEdit(sentEdits.get(photoId), after);
       if (isEdited === wasEdited) return;
       editedSinceSent.value[photoId] = isEdited;
       triggerRef(editedSinceSent);
