@@ -3,8 +3,10 @@ import { expect, test, vi } from 'vitest';
 import { createLocalApi } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
 import type { CloudAlbumDetail } from '#shared/cloud-album-types';
+import type { CloudAlbumSummary } from '#shared/cloud-link-types';
 import type { ProjectRecord } from '#shared/library-types';
 import { useAuthStore } from '../../stores/auth';
+import { useCloudLinkStore } from '../../stores/cloud-link';
 import { useWorkspaceStore } from '../../stores/workspace';
 import { useCloudAlbums } from './cloud-albums';
 
@@ -17,6 +19,10 @@ test('an album gets the name that its card is given, and keeps all else; a refus
   const registry = createBridgeRegistry();
   registry.serve({
     'cloudLink:setToken': () => {},
+    'cloudLink:defaultDownloadDir': () => '/album',
+    'library:scanFolder': (folderPath) => ({ folderPath, photos: [], scannedDirs: 1, elapsedMs: 0 }),
+    'library:findReplacedPhotos': () => [],
+    'library:writePhotoIndex': () => {},
     'cloudLink:findAlbum': () => ({ ok: true, data: detail as CloudAlbumDetail }),
     'cloudLink:updateAlbumDetail': (update) => {
       updates.push(update);
@@ -28,15 +34,22 @@ test('an album gets the name that its card is given, and keeps all else; a refus
   const auth = useAuthStore();
   auth.applySession({ token: 't', user: { id: 1, phone: '' } });
   const workspace = useWorkspaceStore();
-  workspace.projects = [{ id: 'p', name: '婚礼', kind: 'cloud', cloudAlbumId: 3 } as ProjectRecord];
+  workspace.projects = [
+    { id: 'cloud-album-3', name: '婚礼', kind: 'cloud', cloudAlbumId: 3, photoCount: 0 } as ProjectRecord,
+  ];
   const tell = vi.fn();
-  const { rename } = useCloudAlbums(tell);
+  useCloudLinkStore().albums = [
+    { albumId: 3, albumName: '婚礼', enableManualRetouch: false } as CloudAlbumSummary,
+  ];
+  const { rename, open } = useCloudAlbums(tell);
 
   await rename(workspace.projects[0], ' 小美的婚礼 ');
   expect(updates).toEqual([
     expect.objectContaining({ ...kept, albumName: '小美的婚礼', expectedUpdatedAt: 7 }),
   ]);
   expect(workspace.projects[0].name).toBe('小美的婚礼');
+  await open(workspace.projects[0]);
+  expect(workspace.activeProject?.name, 'as the list of albums has it now').toBe('小美的婚礼');
 
   auth.applySession({ token: 't', user: { id: 2, phone: '' } });
   await rename(workspace.projects[0], '我的');

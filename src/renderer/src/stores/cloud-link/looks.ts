@@ -32,7 +32,12 @@ export async function updateAlbumDetail(update: AlbumDetailUpdate) {
       ),
     ),
   );
-  if (answer.ok) state.message = '相册详情已保存';
+  if (answer.ok) {
+    state.message = '相册详情已保存';
+    // Whoever opens the album before the next sync would get its old name back.
+    const { albumId, albumName } = update;
+    state.albums = state.albums.map((album) => (album.albumId === albumId ? { ...album, albumName } : album));
+  }
   return told(answer, 'ok', stampOf);
 }
 
