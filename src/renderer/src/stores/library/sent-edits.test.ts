@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import { photo, startEditor } from '../../../../../tests/support/editor-store';
 
@@ -12,7 +12,7 @@ async function startWithSent() {
   editor.setParam('exposure', 0.4);
   await pass(1000);
   library.markSent(['a', 'b'], editor.editChangesUntilNow());
-  return { ...started, isOpenAgain: (id: string) => library.isEditedSinceSent(id) };
+  return { ...started, library, isOpenAgain: (id: string) => library.isEditedSinceSent(id) };
 }
 type Sent = Awaited<ReturnType<typeof startWithSent>>;
 
@@ -71,4 +71,17 @@ test('a sent photo is open again while a drag goes on past what was sent, and wi
   void editor.undo();
   await pass(1000);
   expect(isOpenAgain('b')).toBe(true);
+});
+
+test('a paste onto many sent photos doesn’t write down all of them for each one', async () => {
+  const { editor, library, pass, isOpenAgain } = await startWithSent();
+  const ids = Array.from({ length: 100 }, (_, index) => `photo-${index}`);
+  library.markSent(ids, editor.editChangesUntilNow());
+  const write = vi.spyOn(localStorage, 'setItem');
+  editor.copyCurrentEditSettings();
+  void editor.applyCopiedEditToPhotoIds(ids);
+  await pass(1000);
+  expect(ids.every(isOpenAgain)).toBe(true);
+  expect(write.mock.calls.length).toBeLessThan(20);
+  expect(JSON.parse(write.mock.lastCall![1])).toMatchObject({ 'photo-0': true, 'photo-99': true });
 });

@@ -19,6 +19,18 @@ export function sentEditActions(state: LibraryState) {
   const lastChanges = new Map<string, number>();
   /** Of photos edited since they were sent: who takes that back has nothing more to send. */
   const sentEdits = new Map<string, MaybeEdit>();
+  const unstored = new Set<string>();
+
+  /** A paste changes thousands of photos, and the whole record may be written each time. */
+  function storeSoon(photoId: string) {
+    if (unstored.size === 0) {
+      queueMicrotask(() => {
+        persistSentPhotos(state, [...unstored]);
+        unstored.clear();
+      });
+    }
+    unstored.add(photoId);
+  }
 
   return {
     isEditedSinceSent: (photoId: string) => editedSinceSent.value[photoId] ?? false,
@@ -44,7 +56,7 @@ export function sentEditActions(state: LibraryState) {
       if (isEdited === wasEdited) return;
       editedSinceSent.value[photoId] = isEdited;
       triggerRef(editedSinceSent);
-      persistSentPhotos(state, [photoId]);
+      storeSoon(photoId);
     },
   };
 }
