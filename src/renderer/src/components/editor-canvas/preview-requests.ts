@@ -9,6 +9,7 @@ import {
 } from '#shared/preview-refine-schedule';
 import { longEdge, type Size } from '#shared/rect';
 import { useEditorStore } from '../../stores/editor';
+import type { OpenPhotoOptions } from '../../stores/editor/open';
 import { useLibraryStore } from '../../stores/library';
 import { usePreviewPreferencesStore } from '../../stores/preview-preferences';
 
@@ -52,20 +53,23 @@ export function usePreviewRequests(view: RequestView) {
   /** Whatever was looked at closely before: what is opened shows whole. */
   const openingLongEdge = () => previewPlan(1).settle;
 
-  function openSelected() {
+  function openSelected(options?: OpenPhotoOptions) {
     const photo = library.selectedPhoto;
-    if (photo) void editor.openPhoto(photo, openingLongEdge());
+    if (photo) void editor.openPhoto(photo, openingLongEdge(), options);
   }
   watch(
     () => library.selectedPhoto,
     (photo, before) => {
-      // A photo that was gone is back, such as with its drive, or under another name.
-      const isBack = !photo?.missing && (before?.missing || photo?.path !== before?.path);
-      if (photo?.id !== before?.id || (isBack && editor.status === 'error')) openSelected();
+      if (photo?.id !== before?.id) return openSelected();
+      if (!photo || photo.missing) return;
+      // Its file has another name now: under the old one may lie another photo, which must not be taken for it.
+      if (photo.path !== before?.path) openSelected({ force: true });
+      // It was gone, such as with its drive.
+      else if (before.missing && editor.status === 'error') openSelected();
     },
   );
   // Not before: the stage's size says how large the preview must be.
-  onMounted(openSelected);
+  onMounted(() => openSelected());
 
   // --- Larger decodes
 
