@@ -350,3 +350,23 @@ test('a rotated token ends nothing that is under way', async () => {
   expect(await polled).toMatchObject({ ok: true });
   expect(await photosIn(link.snapshot().originalsDir!)).toEqual([...album.names].sort());
 });
+
+test('of two albums that are opened one after the other, the second stays bound, however late the first one answers', async () => {
+  const [first, second] = [await newAlbum('慢', []), await newAlbum('快', [])];
+  const { link, session } = openMachine(owner, 'hasty');
+  const ask = session.ask;
+  let answer = () => {};
+  const late = new Promise<void>((resolve) => (answer = resolve));
+  vi.spyOn(session, 'ask')
+    .mockImplementationOnce(ask)
+    .mockImplementationOnce(async (...request) => {
+      await late;
+      return ask(...request);
+    });
+  const slow = link.bindAlbum(first);
+  await vi.waitFor(() => expect(session.ask).toHaveBeenCalledTimes(2));
+  await link.bindAlbum(second);
+  answer();
+  expect(await slow).toMatchObject({ ok: false });
+  expect(link.snapshot().binding).toMatchObject({ albumId: second.albumId });
+});

@@ -27,6 +27,7 @@ const LEAVE_TIMEOUT_MS = 1000;
 const TELL_SENT_EVERY_MS = 1000;
 
 const NOT_BOUND: AuthResult<never> = { ok: false, message: '尚未绑定相册' };
+const OVERTAKEN: AuthResult<never> = { ok: false, message: '已取消绑定' };
 
 export interface LinkOptions {
   service: AlbumService;
@@ -265,12 +266,16 @@ export function createLinkService({ service, session, push, file, pictures }: Li
     transfers.keep(({ kind }) => kind === 'upload');
   }
 
+  /** The album that the user wants bound: it stays so, whichever the service answers last. */
+  let wantedId: number | null = null;
+
   return {
     snapshot,
     defaultFolder: folders.usual,
 
     async bindAlbum(request: Omit<BindAlbumRequest, 'token'>): Promise<AuthResult<CloudLinkSnapshot>> {
       const { albumId, albumName } = request;
+      wantedId = albumId;
       const user = await identify();
       const album = await session.ask('findAlbum', { args: { albumId } });
       if (user === null || !album?.ok) return { ok: false, message: album?.message || NOT_BOUND_OFFLINE };
@@ -280,6 +285,7 @@ export function createLinkService({ service, session, push, file, pictures }: Li
         // Only now: the next try would take a folder that is there for one that has its originals.
         if (isNew && reset?.ok) await mkdir(folder, { recursive: true });
         if (user !== userId || !reset?.ok) return { ok: false, message: reset?.message || NOT_BOUND_OFFLINE };
+        if (wantedId !== albumId) return OVERTAKEN;
         const before = link();
         const isSame = before?.binding.albumId === albumId && before.binding.downloadDir === folder;
         if (!isSame) forgetAlbum();
@@ -299,6 +305,7 @@ export function createLinkService({ service, session, push, file, pictures }: Li
     },
 
     unbindAlbum() {
+      wantedId = null;
       if (link()) {
         forgetAlbum();
         delete stored.links[linkedUser()];

@@ -44,16 +44,21 @@ export function cloudAlbumActions(
     return find(id)!;
   }
 
+  let linkedLast: number | undefined;
+
   async function linkTo(album: CloudAlbumSummary, folder: string): Promise<boolean> {
     const cloudLink = useCloudLinkStore();
+    linkedLast = album.albumId;
     if (!(await cloudLink.bindAlbum(album, folder))) return false;
     await cloudLink.setEnabled(true);
     void cloudLink.pollNow();
     return true;
   }
 
-  function tellUnlessLinked(isLinked: boolean) {
-    if (!isLinked) showToast(useCloudLinkStore().message ?? '绑定失败', { tone: 'error' });
+  /** Who has opened another album meanwhile needs no link to this one. */
+  function tellUnlessLinked(isLinked: boolean, albumId: number) {
+    if (isLinked || albumId !== linkedLast) return;
+    showToast(useCloudLinkStore().message ?? '绑定失败', { tone: 'error' });
   }
 
   return {
@@ -95,7 +100,7 @@ export function cloudAlbumActions(
       if (album.enableManualRetouch !== false) {
         const linked = linkTo(album, folder);
         // What is on this machine can be retouched meanwhile: the service may not answer for long.
-        if (photos?.length) void linked.then(tellUnlessLinked);
+        if (photos?.length) void linked.then((isLinked) => tellUnlessLinked(isLinked, album.albumId));
         else if (!(await linked)) return !isWanted();
       }
       if (!isWanted()) return true;
