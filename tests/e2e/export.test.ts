@@ -85,6 +85,19 @@ test('a batch puts the logo where the preview shows it, and tells of the damaged
   expect([Math.min(...inside) > 240, Math.max(...outside) < 80]).toEqual([true, true]);
 });
 
+test('the photo that is chosen in the gallery is exported, not the one that was retouched last', async () => {
+  await page.getByRole('tab', { name: '图库' }).click();
+  await button('取消选择').click();
+  await page.getByRole('option', { name: 'b.jpg' }).click();
+  const asked: string[] = [];
+  app.desktop.saveFile = (options: unknown) => void asked.push(JSON.stringify(options));
+  await button('导出').click();
+  await dialog('导出图片').getByRole('button', { name: '导出', exact: true }).click();
+  await expect.poll(() => asked).toEqual([expect.stringContaining('b.jpg')]);
+  await page.getByRole('option', { name: 'a.jpg' }).click();
+  await page.keyboard.press('Control+a');
+});
+
 test('a single export during a batch keeps both rows, and only the batch is cancelled', async () => {
   await page.getByRole('tab', { name: '精修' }).click();
   let save: (path: string) => void = () => {};
