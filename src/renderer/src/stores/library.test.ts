@@ -200,6 +200,22 @@ test('files that were renamed keep their stars, also when each takes the name of
   expect(stars()).toEqual({ 'a.jpg': 2, 'b.jpg': 3, 'party.jpg': 4, 'copy.jpg': 0 });
 });
 
+test('a photo added from a memory card keeps its stars in the folder, once it is gone from the card', async () => {
+  page.disk.set('/shoot/a.jpg', 1).set('/card/b.jpg', 2).set('/drive/c.jpg', 3);
+  await useWorkspaceStore().createProjectFromPath('/shoot');
+  await library.addPathsFromDrop(['/card', '/drive']);
+  library.photos.forEach(({ id, mtimeMs }) => library.setRating(id, mtimeMs));
+  page.disk.delete('/card/b.jpg');
+  page.disk.set('/shoot/b.jpg', 2).set('/shoot/c.jpg', 3);
+  await library.refreshFolderInBackground('/shoot');
+  expect(library.photos.map(({ id, path }) => [path, library.markFor(id).rating])).toEqual([
+    ['/shoot/a.jpg', 1],
+    ['/shoot/b.jpg', 2],
+    ['/drive/c.jpg', 3],
+    ['/shoot/c.jpg', 0],
+  ]);
+});
+
 describe('a photo whose thumbnail failed', () => {
   beforeEach(async () => {
     page.addFiles('/shoot/a.jpg', '/shoot/b.jpg');

@@ -111,6 +111,36 @@ describe('an import', () => {
     expect(await idsOf('/party')).toEqual(ids);
   });
 
+  test.each([
+    ['each was a project', ['/card', '/card 1'], []],
+    ['one was added to the other', ['/card'], ['/card 1']],
+  ])('of memory cards copied into one folder keeps their stars: %s', async (_, opened, added) => {
+    const workspace = useWorkspaceStore();
+    const library = useLibraryStore();
+    page.disk.clear();
+    const place = (folder: string, time: number) =>
+      ['a', 'b', 'c'].forEach((name, i) => page.disk.set(`${folder}/${name}.jpg`, time + i));
+    place('/card', 10);
+    place('/card 1', 20);
+    for (const card of opened) {
+      await workspace.createProjectFromPath(card);
+      if (added.length > 0) await library.addPathsFromDrop(added);
+      library.photos.forEach(({ id, mtimeMs }) => library.setRating(id, mtimeMs % 10));
+    }
+    page.disk.clear();
+    place('/party/1', 10);
+    place('/party/2', 20);
+    await workspace.createProjectFromPath('/party');
+    expect(library.photos.map(({ id, path }) => [path, library.markFor(id).rating])).toEqual([
+      ['/party/1/a.jpg', 0],
+      ['/party/2/a.jpg', 0],
+      ['/party/1/b.jpg', 1],
+      ['/party/2/b.jpg', 1],
+      ['/party/1/c.jpg', 2],
+      ['/party/2/c.jpg', 2],
+    ]);
+  });
+
   test('of a folder leaves out what was exported into it, until that is added by hand', async () => {
     const workspace = useWorkspaceStore();
     await workspace.createProjectFromPath('/shoot');

@@ -4,6 +4,7 @@ import { failureText } from '../../lib/failure-text';
 import { showToast } from '../../lib/toast';
 import { useWorkspaceStore } from '../workspace';
 import { leftOutPaths } from '../workspace/records';
+import { findLeft } from './left-places';
 import { asFound, asMissing, byPath, followFiles, inListOrder, isInFolder, mergePhotosByPath } from './merge';
 import { persistExportedIds, persistMarks, type LibraryState } from './state';
 
@@ -130,7 +131,9 @@ export function loadingActions(state: LibraryState) {
       const scan = await api.library.scanFolder(folder);
       if (!isCurrent()) return;
       state.scanElapsedMs.value = scan.elapsedMs;
-      const known = followFiles(photos.value, scan.photos, folder);
+      const hasLeft = await findLeft(photos.value, scan.photos, folder);
+      if (!isCurrent()) return;
+      const known = followFiles(photos.value, scan.photos, hasLeft);
       const outside = known.filter(({ path }) => !isInFolder(path, folder));
       show(mergePhotosByPath(mergePhotosByPath(known, notRemoved(scan.photos)), outside));
       void sync();
@@ -210,7 +213,9 @@ export function loadingActions(state: LibraryState) {
       if (scan) state.scanElapsedMs.value = scan.elapsedMs;
       const inFolder = notRemoved(scan?.photos ?? []);
       if (!saved?.length) return inFolder;
-      const known = followFiles(migrate(saved).photos, scan?.photos ?? [], folder);
+      const listed = migrate(saved).photos;
+      const scanned = scan?.photos ?? [];
+      const known = followFiles(listed, scanned, await findLeft(listed, scanned, folder));
       const found = byPath(await api.library.resolvePaths(known.map(({ path }) => path)));
       const checked = known.map((photo) => {
         const now = found.get(photo.path);

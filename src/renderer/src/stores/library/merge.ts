@@ -23,13 +23,14 @@ export function mergePhotosByPath(
 }
 
 /**
- * Who renames files, or sorts them into other folders, keeps their marks and edits: a photo of the folder whose file
- * lies elsewhere in `found` follows it there. A file is known by its size and time, as long as no other one has both.
+ * Who renames files, or sorts them into other folders, keeps their marks and edits: a photo whose file lies elsewhere
+ * in `found` follows it there, if it has left its place. A file is known by its size and time, as long as no other one
+ * has both.
  */
 export function followFiles(
   known: readonly LibraryPhoto[],
   found: readonly LibraryPhoto[],
-  folder: string,
+  hasLeft: (photo: LibraryPhoto) => boolean,
 ): readonly LibraryPhoto[] {
   const before = byPath(known);
   // Mostly nothing has changed, and a list may be long.
@@ -38,7 +39,7 @@ export function followFiles(
   const moved = new Map<LibraryPhoto, LibraryPhoto>();
   for (const [file, photo] of onlyOnes(known)) {
     const now = places.get(file);
-    if (now && now.path !== photo.path && isInFolder(photo.path, folder)) {
+    if (now && now.path !== photo.path && hasLeft(photo)) {
       moved.set(photo, asFound(now, photo.id));
     }
   }

@@ -1,12 +1,14 @@
 import { EMPTY_IMPORT_ERROR, EMPTY_IMPORT_MESSAGE } from '#shared/folder-picker-copy';
 import type { LibraryPhoto, ProjectRecord } from '#shared/library-types';
+import { inNameOrder } from '#shared/photo-files';
 import { failureText } from '../../lib/failure-text';
 import { nextFrame } from '../../lib/next-frame';
 import { classifyDropAgainstRoot } from '../../lib/project-drop';
 import { commonParentDir, pathBasename, projectNameFromPaths } from '../../lib/project-naming';
 import { showToast } from '../../lib/toast';
 import { useLibraryStore } from '../library';
-import { asFound, followFiles, inListOrder, isInFolder, mergePhotosByPath } from '../library/merge';
+import { findFolders, findLeft } from '../library/left-places';
+import { asFound, byPath, followFiles, inListOrder, isInFolder, mergePhotosByPath } from '../library/merge';
 import { rememberAdded, type lifecycleActions } from './lifecycle';
 import type { openingActions } from './opening';
 import { persistProjectPhotoIndex, storedPhotos } from './photo-index';
@@ -32,8 +34,6 @@ const OPENING_PERCENT = 94;
 
 const CANCELLED = '已取消导入';
 const NO_PHOTOS_DROPPED = '未识别到可导入的照片，支持 JPG/PNG/TIFF/HEIC 及 RAW（RW2/CR3/NEF/ARW 等）';
-/** Of a project's photos, to learn whether its folder is still there. */
-const LOOKED_FOR = 5;
 const CLOSE_AFTER_CANCEL_MS = 400;
 const CLOSE_AFTER_EMPTY_MS = 1400;
 const CLOSE_AFTER_USELESS_DROP_MS = 1200;
@@ -133,25 +133,35 @@ export function importActions(
   }
 
   /**
-   * The project whose folder was renamed, or lies elsewhere now. Of a copied one, the photos are still there; a few
-   * photos that were copied from it don't make a folder its own.
+   * The projects whose photos were moved into the folder, the one used last first: it was renamed, or memory cards were
+   * copied there. Where the photos are still in their old place as well, the others are copies; and a few photos don't
+   * make the folder their project's own.
    */
-  async function findMoved(found: readonly LibraryPhoto[]): Promise<ProjectRecord | undefined> {
+  async function findMoved(found: readonly LibraryPhoto[]): Promise<ProjectRecord[]> {
+    const projectsMoved: ProjectRecord[] = [];
     for (const project of projects.value.toSorted((a, b) => b.updatedAt - a.updatedAt)) {
       const { photos = [], path, kind, deletedAt } = project;
-      if (kind === 'cloud' || deletedAt || projectSourceMode(project) !== 'folder') continue;
+      if (kind === 'cloud' || deletedAt) continue;
       const places = new Set(photos.map((photo) => photo.path));
-      const moved = followFiles(photos, found, path).filter((photo) => !places.has(photo.path));
+      const moved = followFiles(photos, found, () => true).filter((photo) => !places.has(photo.path));
       if (2 * moved.length <= photos.length) continue;
-      const before = await api.library.resolvePaths(photos.slice(0, LOOKED_FOR).map((photo) => photo.path));
-      if (before.length === 0) return project;
+      const there = await findFolders(photos.filter((photo) => isInFolder(photo.path, path)));
+      if (there.size === 0) projectsMoved.push(project);
     }
+    return projectsMoved;
   }
 
-  /** A project that was deleted for good has left its list on the disk: the edits and marks hang on the ids in it. */
-  async function formerPhotos(id: string, folder: string): Promise<LibraryPhoto[]> {
-    const photos = await storedPhotos({ id, photoCount: Infinity });
-    return photos.filter(({ path }) => isInFolder(path, folder));
+  /** Marks and edits hang on the ids in it. */
+  async function listBefore(before: readonly ProjectRecord[], id: string, folder: string) {
+    if (before.length === 0) {
+      // A project that was deleted for good has left its list on the disk.
+      const photos = await storedPhotos({ id, photoCount: Infinity });
+      return photos.filter(({ path }) => isInFolder(path, folder));
+    }
+    const lists: (readonly LibraryPhoto[])[] = [];
+    for (const project of before) lists.push(await storedPhotos(project));
+    // The same photo may be in several projects: the one used last counts.
+    return lists.length === 1 ? lists[0] : inNameOrder([...byPath(lists.toReversed().flat()).values()]);
   }
 
   async function createProjectFromPath(folder: string): Promise<void> {
@@ -170,14 +180,17 @@ export function importActions(
       }
       const id = projectIdForPath(folder);
       const known = find(id);
-      const moved = known ? undefined : await findMoved(scan.photos);
-      const before = known ?? moved;
-      const exportedPaths = before?.exportedPaths?.map((path) => folder + path.slice(before.path.length));
+      const moved = known ? [] : await findMoved(scan.photos);
+      const before = known ? [known] : moved;
+      const exportedPaths = before.flatMap(({ path, exportedPaths = [] }) =>
+        exportedPaths.map((exported) => folder + exported.slice(path.length)),
+      );
       const exported = new Set(exportedPaths);
       const found = scan.photos.filter(({ path }) => !exported.has(path));
-      const photos = before
-        ? keepKnown(found, folder, await storedPhotos(before), before.path)
-        : keepKnown(found, folder, await formerPhotos(id, folder), folder);
+      const listed = await listBefore(before, id, folder);
+      const hasLeft = moved.length > 0 ? () => true : await findLeft(listed, found, folder);
+      const folders = [folder, ...moved.map(({ path }) => path)];
+      const photos = keepKnown(found, listed, hasLeft, folders);
       if (progress.isStopped()) return;
       const project =
         known ??
@@ -377,19 +390,16 @@ export function importActions(
   };
 }
 
-/**
- * Marks and edits hang on the ids; photos added from elsewhere stay in the project. Its folder may have been another
- * one before.
- */
+/** Photos added from elsewhere stay in the project. Its folder may have been another one before. */
 function keepKnown(
   scanned: readonly LibraryPhoto[],
-  folder: string,
   listed: readonly LibraryPhoto[],
-  folderBefore: string,
+  hasLeft: (photo: LibraryPhoto) => boolean,
+  folders: readonly string[],
 ) {
-  const known = followFiles(listed, scanned, folderBefore);
+  const known = followFiles(listed, scanned, hasLeft);
   const ids = new Map(known.map(({ path, id }) => [path, id]));
-  const outside = known.filter(({ path }) => !isInFolder(path, folder) && !isInFolder(path, folderBefore));
+  const outside = known.filter(({ path }) => !folders.some((folder) => isInFolder(path, folder)));
   const inside = scanned.map((photo) => asFound(photo, ids.get(photo.path)));
   return inListOrder([...inside, ...outside], listed);
 }

@@ -4,6 +4,7 @@ import { isPhotoFile } from '#shared/photo-files';
 import { pathBasename } from '../../lib/project-naming';
 import { useCloudLinkStore } from '../cloud-link';
 import { useLibraryStore } from '../library';
+import { findLeft } from '../library/left-places';
 import {
   asFound,
   asMissing,
@@ -143,7 +144,7 @@ export function openingActions(
     const outside = outsideSources.length > 0 ? await api.library.resolvePaths(outsideSources) : [];
     const found = [...scan.photos, ...known.filter(({ path }) => isOutside(path)), ...outside];
     const photos = mergePhotosByPath(
-      followFiles(known, scan.photos, project.path),
+      followFiles(known, scan.photos, await findLeft(known, scan.photos, project.path)),
       found.filter(({ path }) => !removed.has(path)),
     );
     const external = photos.filter(({ path }) => isOutside(path)).length;

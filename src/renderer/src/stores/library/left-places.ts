@@ -1,0 +1,34 @@
+import type { LibraryPhoto } from '#shared/library-types';
+import { followFiles, isInFolder } from './merge';
+
+/** Of each folder, to learn whether it is still there: a drive may take long to answer. */
+const LOOKED_FOR = 5;
+
+const folderOf = ({ path, name }: LibraryPhoto) => path.slice(0, -name.length);
+
+/**
+ * Tells which photos may have left their places for those that a scan of the folder has found. What was added from
+ * elsewhere has, once it is gone there: memory cards are copied into the folder, and taken out.
+ */
+export async function findLeft(
+  known: readonly LibraryPhoto[],
+  found: readonly LibraryPhoto[],
+  folder: string,
+): Promise<(photo: LibraryPhoto) => boolean> {
+  const isInside = ({ path }: LibraryPhoto) => isInFolder(path, folder);
+  const isOutside = (photo: LibraryPhoto) => !isInside(photo);
+  if (followFiles(known, found, isOutside) === known) return isInside;
+  const there = await findFolders(known.filter(isOutside));
+  return (photo) => isInside(photo) || !there.has(folderOf(photo));
+}
+
+/** Those of the photos' folders that still hold some of them. */
+export async function findFolders(photos: readonly LibraryPhoto[]): Promise<ReadonlySet<string>> {
+  const asked = new Map<string, string[]>();
+  for (const photo of photos) {
+    const paths = asked.get(folderOf(photo)) ?? [];
+    if (paths.length < LOOKED_FOR) asked.set(folderOf(photo), [...paths, photo.path]);
+  }
+  const found = await api.library.resolvePaths([...asked.values()].flat());
+  return new Set(found.map(folderOf));
+}
