@@ -15,7 +15,6 @@ import { readIfThere } from '#shell/read-if-there';
 import { replaceFile } from '#shell/replace-file';
 import { defaultProcessParams } from '#pellux-native';
 import { inTurn } from '../file-turns';
-import type { ReplacedPhoto } from '../library/replaced-photos';
 
 export const photoEditFolder = ({ data }: Pick<ShellFolders, 'data'>) => join(data, 'photo-edits');
 
@@ -72,7 +71,10 @@ export async function findPhotoEdit(folder: string, photoId: string, sourcePath?
  * Another photo lies at the path now: an edit that earlier versions have stored under the path becomes that of the
  * photo for which it was made, unless that one has a newer edit. Each project with that photo asks for it in turn.
  */
-export async function keepFormerEdit(folder: string, { from, path, takenAt }: Omit<ReplacedPhoto, 'to'>) {
+export async function keepFormerEdit(
+  folder: string,
+  { from, path, takenAt }: { from: string; path: string; takenAt: string },
+) {
   const mark = createHash('sha256').update(`${takenAt} ${path}`).digest('hex').slice(0, 32);
   const former = photoEditFile(folder, `former-${mark}`);
   await rename(photoEditFile(folder, photoIdForPath(path)), former).catch((error) => {

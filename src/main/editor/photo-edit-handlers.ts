@@ -43,7 +43,9 @@ export function photoEditHandlers(editFolder: string, thumbFolder: string) {
 /** What is kept under the path belongs to the photo that lay there before. */
 export const partFromReplacedPhoto =
   (folders: ShellFolders, thumbFolder: string) => async (photo: ReplacedPhoto) => {
-    await keepFormerEdit(photoEditFolder(folders), photo);
+    const { takenAt } = photo;
+    if (takenAt === null) return;
+    await keepFormerEdit(photoEditFolder(folders), { ...photo, takenAt });
     // A photo that is back may have one of the other photo, made before the list followed.
     await deleteThumbnails(thumbFolder, photo.to);
   };

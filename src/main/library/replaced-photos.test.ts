@@ -57,6 +57,17 @@ test('another photo of the same name gets an id of its own, and the first one it
   expect(await lay('first', SECOND)).toBe(second);
 });
 
+test('a photo that has left the list meanwhile gets its old id back, unless its file was renamed', async () => {
+  await lay('first', FIRST);
+  expect(await lay('second', SECOND)).toBeUndefined();
+  expect(await lay('third', FIRST)).toBe('first');
+  expect(await lay('first', null)).toBeUndefined();
+  const index = join(folder, 'index.json');
+  const renamed = { ...(await listed('first', null)), path: join(folder, 'party.jpg') };
+  await writeFile(index, JSON.stringify([renamed, await listed('copy', FIRST)]));
+  expect(await findReplacedPhotos(join(folder, 'notes', 'p.json'), index)).toEqual([]);
+});
+
 test.each<[string, Exif['IFD2']]>([
   ['saved again', FIRST],
   ['with its clock set right', { ...FIRST, DateTimeOriginal: '2026:05:01 18:11:12' }],

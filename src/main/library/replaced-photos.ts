@@ -18,8 +18,11 @@ type Shot = [takenAt: string | null, ...more: (string | null)[]];
 type Notes = Record<string, { version: string; shots: Record<string, Shot> }>;
 
 export interface ReplacedPhoto extends PhotoIdRemap {
-  /** When the photo was taken that lay there before. Every project that has it knows it by an id of its own. */
-  takenAt: string;
+  /**
+   * When the photo was taken that lay there before. Every project that has it knows it by an id of its own. Null when
+   * it is the same photo, which the project has not had in the meantime.
+   */
+  takenAt: string | null;
 }
 
 /** Few, since nobody waits: a memory card or a network drive has other things to read meanwhile. */
@@ -27,7 +30,8 @@ const AT_ONCE = 4;
 
 /**
  * Cameras give their names again, such as on a formatted card. Answers the photos of the index in whose place now
- * lies another one, with the id for that one: its own if it has lain there before. The notes tell what lay there.
+ * lies another one, with the id for that one: its own if it has lain there before. The notes tell what lay there. Also
+ * a photo that had left the list, such as with its memory card, gets its id back.
  */
 export async function findReplacedPhotos(notesFile: string, indexFile: string): Promise<ReplacedPhoto[]> {
   const index = await readIfThere(indexFile);
@@ -41,6 +45,7 @@ export async function findReplacedPhotos(notesFile: string, indexFile: string): 
   const shots = await mapAtOnce(changed, AT_ONCE, readShot);
 
   const replaced: ReplacedPhoto[] = [];
+  const listed = new Set(photos.map(({ id }) => id));
   for (const [i, photo] of changed.entries()) {
     const { id, path } = photo;
     const now = shots[i];
@@ -48,7 +53,11 @@ export async function findReplacedPhotos(notesFile: string, indexFile: string): 
     if (!now) continue;
     const note = (notes[path] ??= { version: '', shots: {} });
     const before = note.shots[id];
-    if (before && isAnother(before, now)) {
+    const former =
+      !before &&
+      Object.keys(note.shots).findLast((other) => !listed.has(other) && isSame(note.shots[other], now));
+    if (former) replaced.push({ from: id, to: former, path, takenAt: null });
+    else if (before && isAnother(before, now)) {
       const known = Object.keys(note.shots).findLast((other) => isSame(note.shots[other], now));
       const to = known ?? randomUUID();
       note.shots[to] = now;
