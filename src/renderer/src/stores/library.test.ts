@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import type { CullingDecision } from '#shared/culling-types';
-import type { LibraryPhoto } from '#shared/library-types';
+import { DEFAULT_PHOTO_MARKS, type LibraryPhoto, type PhotoIdRemap } from '#shared/library-types';
 import { photoIdForPath } from '#shared/photo-id';
 import { finishStoring } from '../lib/stored-value';
 import { useLibraryStore } from './library';
@@ -180,6 +180,32 @@ test('another photo in the place of a known one stays chosen, without its stars'
   await vi.waitFor(() => expect(library.selectedPhoto).toMatchObject({ id: 'other', path }));
   expect([library.markFor('other').rating, library.markFor(from).rating]).toEqual([0, 4]);
   await vi.waitFor(() => expect(page.indexes.get(workspace.activeProjectId!)![0].id).toBe('other'));
+});
+
+test('stars that are given before another photo is found out are its own, and the first one keeps what it had', async () => {
+  page.addFiles('/shoot/a.jpg', '/shoot/b.jpg');
+  const workspace = useWorkspaceStore();
+  await workspace.createProjectFromPath('/shoot');
+  const [a, b] = library.photos.map(({ id }) => id);
+  library.setMarks([a], { rating: 4, flag: 'pick' });
+  let answer = (_: PhotoIdRemap[]) => {};
+  page.library.findReplacedPhotos.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
+  const scanned = library.refreshFolderInBackground('/shoot');
+  library.setFlag(a, 'reject');
+  await scanned;
+  library.setRating(b, 2);
+  await vi.waitFor(() => expect(page.library.findReplacedPhotos).toHaveBeenCalledTimes(2));
+  workspace.closeProject();
+  answer([
+    { from: a, to: 'x', path: '/shoot/a.jpg' },
+    { from: b, to: 'y', path: '/shoot/b.jpg' },
+  ]);
+  await vi.waitFor(() => expect(library.markFor('y').rating).toBe(2));
+  expect([a, b, 'x'].map((id) => library.markFor(id))).toEqual([
+    { rating: 4, flag: 'pick', colorLabel: 'none' },
+    DEFAULT_PHOTO_MARKS,
+    { rating: 0, flag: 'reject', colorLabel: 'none' },
+  ]);
 });
 
 test('files that were renamed keep their stars, also when each takes the name of the next', async () => {

@@ -141,6 +141,27 @@ describe('an import', () => {
     ]);
   });
 
+  test('of a memory card that was used again opens no photo as the one that had its name', async () => {
+    const workspace = useWorkspaceStore();
+    await workspace.createProjectFromPath('/shoot');
+    const library = useLibraryStore();
+    const [{ id: from, path }] = library.photos;
+    await settled();
+    workspace.closeProject();
+    page.disk.set(path, 7);
+    const to = crypto.randomUUID();
+    page.library.findReplacedPhotos.mockResolvedValueOnce([{ from, to, path }]);
+    const selected: (string | null)[] = [];
+    watch(
+      () => library.selectedPhotoId,
+      (id) => selected.push(id),
+      { flush: 'sync' },
+    );
+    await workspace.createProjectFromPath('/shoot');
+    expect([...selected, library.photos[0].id]).toEqual([null, to, to]);
+    expect(page.indexes.get(workspace.activeProjectId!)![0].id).toBe(to);
+  });
+
   test('of a folder leaves out what was exported into it, until that is added by hand', async () => {
     const workspace = useWorkspaceStore();
     await workspace.createProjectFromPath('/shoot');

@@ -12,10 +12,11 @@ export { comparePhotosBySort, photoMarksWeight, type PhotoSortKey } from './sort
 /** The open project's photos, and what the user does to them as a set. */
 export const useLibraryStore = defineStore('library', () => {
   const state = createLibraryState();
-  const loading = loadingActions(state);
+  const marking = markActions(state);
+  const loading = loadingActions(state, marking);
   return {
     ...state,
-    ...markActions(state),
+    ...marking,
     ...sentEditActions(state),
     ...selectionActions(state),
     ...loading,

@@ -5,13 +5,17 @@ import { showToast } from '../../lib/toast';
 import { useWorkspaceStore } from '../workspace';
 import { leftOutPaths } from '../workspace/records';
 import { findLeft } from './left-places';
+import type { markActions, MarksThen } from './marks';
 import { asFound, asMissing, byPath, followFiles, inListOrder, isInFolder, mergePhotosByPath } from './merge';
 import { persistExportedIds, persistMarks, type LibraryState } from './state';
 
 /** Whether the list still belongs to the project that an answer was asked for. */
 export type IsCurrent = () => boolean;
 
-export function loadingActions(state: LibraryState) {
+export function loadingActions(
+  state: LibraryState,
+  { marksOfList, partLaterMarks }: ReturnType<typeof markActions>,
+) {
   const { folderPath, photos, status, error, isFolderRefreshing } = state;
   let load = 0;
 
@@ -40,7 +44,7 @@ export function loadingActions(state: LibraryState) {
     error.value = failureText(failure, '读取照片失败');
   }
 
-  const sync = () => useWorkspaceStore().syncActiveProjectLibrary();
+  const sync = (marksThen?: MarksThen) => useWorkspaceStore().syncActiveProjectLibrary(marksThen);
   /** What a scan of the folder finds, without what does not belong to the project. */
   const notRemoved = (found: readonly LibraryPhoto[]) => {
     const removed = leftOutPaths(useWorkspaceStore().activeProject);
@@ -71,19 +75,28 @@ export function loadingActions(state: LibraryState) {
     if (selected) state.selectedPhotoId.value = selected.to;
   }
 
-  /** Where another photo has taken a known one's place, it must not get that one's marks and edit. */
-  async function partReplacedPhotos(projectId: string) {
-    const isCurrent = followLoad();
-    const replaced = await api.library.findReplacedPhotos(projectId).catch((failure: unknown) => {
+  const findReplaced = (projectId: string) =>
+    api.library.findReplacedPhotos(projectId).catch((failure: unknown) => {
       console.error('[library] findReplacedPhotos failed:', failure);
       return [];
     });
-    if (replaced.length === 0 || !isCurrent()) return;
+
+  function underOwnIds(list: readonly LibraryPhoto[], replaced: readonly PhotoIdRemap[]) {
     const newIds = new Map(replaced.map(({ from, to }) => [from, to]));
-    photos.value = photos.value.map((photo) => {
+    return list.map((photo) => {
       const id = newIds.get(photo.id);
       return id ? { ...photo, id } : photo;
     });
+  }
+
+  /** Where another photo has taken a known one's place, it must not get that one's marks and edit. */
+  async function partReplacedPhotos(projectId: string, marksThen: MarksThen) {
+    const isCurrent = followLoad();
+    const replaced = await findReplaced(projectId);
+    if (replaced.length === 0) return;
+    partLaterMarks(replaced, marksThen);
+    if (!isCurrent()) return;
+    photos.value = underOwnIds(photos.value, replaced);
     keepSelected(replaced);
     console.info(`[library] ${replaced.length} photo(s) have taken the place of others`);
     await sync();
@@ -128,6 +141,7 @@ export function loadingActions(state: LibraryState) {
   async function refreshFolderInBackground(folder: string) {
     if (folderPath.value !== folder) return;
     await refresh('refreshFolderInBackground', folder, async (isCurrent) => {
+      const marksThen = marksOfList();
       const scan = await api.library.scanFolder(folder);
       if (!isCurrent()) return;
       state.scanElapsedMs.value = scan.elapsedMs;
@@ -136,7 +150,7 @@ export function loadingActions(state: LibraryState) {
       const known = followFiles(photos.value, scan.photos, hasLeft);
       const outside = known.filter(({ path }) => !isInFolder(path, folder));
       show(mergePhotosByPath(mergePhotosByPath(known, notRemoved(scan.photos)), outside));
-      void sync();
+      void sync(marksThen);
       console.info(
         `[library] refreshFolderInBackground: ${photos.value.length} photo(s) in ${folder} (${scan.elapsedMs}ms)`,
       );
@@ -150,6 +164,7 @@ export function loadingActions(state: LibraryState) {
       return;
     }
     await refresh('refreshSelectionInBackground', `${paths.length} path(s)`, async (isCurrent) => {
+      const marksThen = marksOfList();
       const before = byPath(photos.value);
       const found = byPath(await api.library.resolvePaths([...paths]));
       if (!isCurrent()) return;
@@ -163,7 +178,7 @@ export function loadingActions(state: LibraryState) {
         return old ? asMissing(old) : [];
       });
       show(mergePhotosByPath(checked, added));
-      void sync();
+      void sync(marksThen);
       console.info(
         `[library] refreshSelectionInBackground: ${photos.value.length} photo(s) (${countMissing()} missing)`,
       );
@@ -271,6 +286,9 @@ export function loadingActions(state: LibraryState) {
     followLoad,
     applyPhotoIdRemapsToLocalState,
     partReplacedPhotos,
+    /** The same for a list that is not on show yet, once the main process holds it. */
+    partReplacedIn: async (projectId: string, list: readonly LibraryPhoto[]) =>
+      underOwnIds(list, await findReplaced(projectId)),
     hydrateFromCache,
     refreshFolderInBackground,
     refreshSelectionInBackground,

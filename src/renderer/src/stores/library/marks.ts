@@ -6,9 +6,13 @@ import {
   DEFAULT_PHOTO_MARKS,
   type PhotoColorLabel,
   type PhotoFlag,
+  type PhotoIdRemap,
   type PhotoMarks,
 } from '#shared/library-types';
 import { persistExportedIds, persistMarks, type LibraryState } from './state';
+
+/** As the marks were at some time: entries are replaced, never changed inside. */
+export type MarksThen = ReadonlyMap<string, PhotoMarks | undefined>;
 
 export function markActions(state: LibraryState) {
   const markFor = (photoId: string): PhotoMarks => state.marks.value[photoId] ?? DEFAULT_PHOTO_MARKS;
@@ -53,6 +57,24 @@ export function markActions(state: LibraryState) {
     },
     /** Many photos in one write. */
     setMarks,
+
+    marksOfList: (): MarksThen => new Map(state.photos.value.map(({ id }) => [id, state.marks.value[id]])),
+    /**
+     * Each photo has taken the place of another one, which was found out only after a while: the marks that were given
+     * since then are its own.
+     */
+    partLaterMarks(replaced: readonly PhotoIdRemap[], then: MarksThen) {
+      const changed = new Map<string, PhotoMarks | null>();
+      for (const { from, to } of replaced) {
+        const [before, now] = [then.get(from), state.marks.value[from]];
+        if (!then.has(from) || before === now || !now) continue;
+        const old = before ?? DEFAULT_PHOTO_MARKS;
+        const given = Object.entries(now).filter(([mark, value]) => value !== old[mark as keyof PhotoMarks]);
+        changed.set(to, { ...markFor(to), ...Object.fromEntries(given) });
+        changed.set(from, before ?? null);
+      }
+      if (changed.size > 0) write(changed);
+    },
 
     /** Answers how many photos changed. */
     applyCullingMarks(decisions: readonly CullingDecision[], options: { keepManualMarks: boolean }): number {

@@ -11,7 +11,7 @@ import { findFolders, findLeft } from '../library/left-places';
 import { asFound, byPath, followFiles, inListOrder, isInFolder, mergePhotosByPath } from '../library/merge';
 import { rememberAdded, type lifecycleActions } from './lifecycle';
 import type { openingActions } from './opening';
-import { persistProjectPhotoIndex, storedPhotos } from './photo-index';
+import { haveSamePhotos, persistProjectPhotoIndex, storedPhotos } from './photo-index';
 import {
   describeList,
   newSelectionId,
@@ -208,7 +208,8 @@ export function importActions(
       project.deletedAt = null;
       project.updatedAt = Date.now();
       console.info(`[workspace][import] mode=folder path=${folder} scanned=${scan.photos.length}`);
-      await openImported(project, photos, progress, !known);
+      const isChanged = listed.length > 0 && !haveSamePhotos(photos, listed);
+      await openImported(project, photos, progress, { isNew: !known, isChanged });
     } catch (error) {
       console.error('[workspace] createProjectFromPath failed:', folder, error);
       progress.fail(error);
@@ -233,7 +234,7 @@ export function importActions(
         sourceMode: 'selection',
         sources: paths,
       });
-      await openImported(project, photos, progress, true);
+      await openImported(project, photos, progress, { isNew: true });
       console.info(
         `[workspace][import] mode=selection paths=${paths.length} resolved=${photos.length} project=${project.id} name=${project.name}`,
       );
@@ -246,10 +247,11 @@ export function importActions(
   /** Until here, the list on show has not been touched: another project may be open by now. */
   async function openImported(
     project: ProjectRecord,
-    photos: readonly LibraryPhoto[],
+    found: readonly LibraryPhoto[],
     progress: Progress,
-    isNew: boolean,
+    { isNew, isChanged = false }: { isNew: boolean; isChanged?: boolean },
   ) {
+    let photos = found;
     const isWanted = beginEntering();
     if (isNew) {
       progress.whenCancelled(() => {
@@ -264,6 +266,12 @@ export function importActions(
     });
     // First, so that the main process serves the thumbnails.
     await persistProjectPhotoIndex(project.id, photos);
+    // Of a memory card that was used again, the first photo must not open with the edit of another one.
+    if (isChanged) {
+      photos = await useLibraryStore().partReplacedIn(project.id, photos);
+      describeList(project, photos, useLibraryStore().exportedIds);
+      await persistProjectPhotoIndex(project.id, photos);
+    }
     await warmThumbnailUrls(
       photos.filter(({ missing }) => !missing).map(({ id }) => id),
       (done, total) =>

@@ -39,9 +39,9 @@ export function lifecycleActions(state: WorkspaceState) {
 
   /**
    * Stores the library's list with the open project, so that nothing added to it is lost. Settles when the
-   * main process holds the list.
+   * main process holds the list. Of marks given after `marksThen`, it is found out on which photos they are.
    */
-  async function syncActiveProjectLibrary(): Promise<void> {
+  async function syncActiveProjectLibrary(marksThen = useLibraryStore().marksOfList()): Promise<void> {
     const project = activeProject.value;
     if (!project) return;
     const { photos, exportedIds } = useLibraryStore();
@@ -49,7 +49,7 @@ export function lifecycleActions(state: WorkspaceState) {
     project.updatedAt = Date.now();
     persist();
     await persistProjectPhotoIndex(project.id, photos);
-    void useLibraryStore().partReplacedPhotos(project.id);
+    void useLibraryStore().partReplacedPhotos(project.id, marksThen);
   }
 
   return {

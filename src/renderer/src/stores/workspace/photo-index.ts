@@ -119,5 +119,5 @@ export async function photoIndexWritten(): Promise<boolean> {
   return unwritten.size === 0;
 }
 
-const haveSamePhotos = (a: readonly LibraryPhoto[], b: readonly LibraryPhoto[]) =>
+export const haveSamePhotos = (a: readonly LibraryPhoto[], b: readonly LibraryPhoto[]) =>
   a === b || (a.length === b.length && a.every((photo, i) => isSamePhoto(photo, b[i])));
