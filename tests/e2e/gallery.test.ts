@@ -119,6 +119,18 @@ test('ranges count what is shown; the check box ticks alone', async () => {
   expect(await cell(5).getAttribute('aria-current')).toBe('true');
 });
 
+test('a click in the middle of the smallest thumbnail chooses its photo', async () => {
+  await openGallery();
+  await page.getByRole('slider', { name: '缩略图大小' }).press('Home');
+  for (const number of [1, 5]) {
+    await cell(number).hover();
+    await cell(number).click();
+    expect(await cell(number).getAttribute('aria-current')).toBe('true');
+  }
+  // Which the next visit does not remember.
+  await page.getByRole('tab', { name: '精修' }).click();
+});
+
 test('keys mark all ticked photos, until the hand goes on to another one', async () => {
   await openGallery();
   await cell(5).click();
