@@ -3,8 +3,9 @@ import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
-import { launchApp, removeDataDir, type LaunchedApp } from '../support/app';
-import { button, picture, type } from '../support/screen';
+import { endApp, launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+import { launchWithPhotos } from '../support/photos';
+import { button, cell, picture, type } from '../support/screen';
 
 interface StoredProject {
   name: string;
@@ -107,4 +108,25 @@ test('a memory card that was used again brings neither edits nor stars of before
   await expect.poll(state).toEqual([4, '20']);
   await app.quit();
   await removeDataDir(dataDir);
+});
+
+test('a photo that another program saves while it is open shows as it is now, with its edit', async () => {
+  const save = (path: string, background: string) =>
+    sharp({ create: { width: 600, height: 400, channels: 3, background } })
+      .jpeg()
+      .toFile(path);
+  const app = await launchWithPhotos(['a.jpg', 'b.jpg'], (path) => save(path, '#404040'));
+  const { page, dataDir } = app;
+  await button(app, '影调').click();
+  await type(app, '曝光', 20);
+  const brightness = async (place: Locator) =>
+    (await sharp(await place.screenshot()).stats()).channels[0].mean;
+  const thumbnail = cell(app, 'a.jpg').locator('img');
+  const before = await brightness(picture(app));
+  await save(join(dataDir, 'photos/a.jpg'), '#a0a0a0');
+  await page.evaluate(() => dispatchEvent(new Event('focus')));
+  await expect.poll(() => brightness(picture(app))).toBeGreaterThan(before + 60);
+  await expect.poll(() => brightness(thumbnail)).toBeGreaterThan(120);
+  expect(await page.getByLabel('曝光 数值', { exact: true }).inputValue()).toBe('20');
+  await endApp(app);
 });

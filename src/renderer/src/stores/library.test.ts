@@ -263,10 +263,10 @@ describe('a photo whose thumbnail failed', () => {
     page.disk.delete('/shoot/b.jpg');
     const ids = library.photos.map(({ id }) => id);
     await Promise.all(ids.map((id) => library.confirmMissing(id)));
-    await library.lookForMissing();
+    await library.lookAgain();
     expect(namesOf(library.photos)).toEqual(['a.jpg', 'b.jpg?']);
     page.addFiles('/shoot/b.jpg');
-    await library.lookForMissing();
+    await library.lookAgain();
     expect(namesOf(library.photos)).toEqual(['a.jpg', 'b.jpg']);
     expect(library.photos.map(({ id }) => id)).toEqual(ids);
   });

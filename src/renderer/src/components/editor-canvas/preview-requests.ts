@@ -7,6 +7,7 @@ import {
   PREVIEW_REFINE_IDLE_MS,
   type PreviewUpgradeTarget,
 } from '#shared/preview-refine-schedule';
+import type { LibraryPhoto } from '#shared/library-types';
 import { longEdge, type Size } from '#shared/rect';
 import { useEditorStore } from '../../stores/editor';
 import type { OpenPhotoOptions } from '../../stores/editor/open';
@@ -23,6 +24,10 @@ interface RequestView {
   /** The visible part is on its way from the file. */
   isSharpening?: Readonly<Ref<boolean>>;
 }
+
+/** By another program. */
+const isSavedAnew = (photo: LibraryPhoto, before: LibraryPhoto) =>
+  !before.missing && (photo.size !== before.size || photo.mtimeMs !== before.mtimeMs);
 
 export const physicalEdge = (width: number, height: number) =>
   Math.max(width, height) * (devicePixelRatio || 1);
@@ -61,9 +66,9 @@ export function usePreviewRequests(view: RequestView) {
     () => library.selectedPhoto,
     (photo, before) => {
       if (photo?.id !== before?.id) return openSelected();
-      if (!photo || photo.missing) return;
+      if (!photo || !before || photo.missing) return;
       // Its file has another name now: under the old one may lie another photo, which must not be taken for it.
-      if (photo.path !== before?.path) openSelected({ force: true });
+      if (photo.path !== before.path || isSavedAnew(photo, before)) openSelected({ force: true });
       // It was gone, such as with its drive.
       else if (before.missing && editor.status === 'error') openSelected();
     },

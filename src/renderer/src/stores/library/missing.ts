@@ -68,24 +68,34 @@ export function missingActions(state: LibraryState, followLoad: () => IsCurrent)
     state.unreadableVersions.value = versions.set(photo.id, versionOf(photo));
   }
 
-  /** Their drive may be plugged in again. */
-  async function lookForMissing() {
+  /**
+   * The user comes back from elsewhere: a drive with missing photos may be plugged in again, and another program may
+   * have saved the photo on show, which must look as it would be exported.
+   */
+  async function lookAgain() {
     const isCurrent = followLoad();
     // It may be about to find photos missing that have come back since.
     await lastCheck;
-    const paths = state.photos.value.flatMap(({ missing, path }) => (missing ? path : []));
+    const isAsked = ({ id, missing }: LibraryPhoto) => missing || id === state.selectedPhotoId.value;
+    const paths = state.photos.value.flatMap((photo) => (isAsked(photo) ? photo.path : []));
     if (paths.length === 0) return;
     const found = await findOnDisk(paths);
-    if (!isCurrent() || found.size === 0) return;
-    state.photos.value = state.photos.value.map((photo) => {
-      const now = photo.missing && found.get(photo.path);
-      return now ? asFound(now, photo.id) : photo;
-    });
+    if (!isCurrent()) return;
+    const isNew = (photo: LibraryPhoto) => {
+      const now = found.get(photo.path);
+      return now !== undefined && (photo.missing || versionOf(now) !== versionOf(photo));
+    };
+    const changed = state.photos.value.filter(isNew);
+    if (changed.length === 0) return;
+    state.photos.value = state.photos.value.map((photo) =>
+      isNew(photo) ? asFound(found.get(photo.path)!, photo.id) : photo,
+    );
     void useWorkspaceStore().syncActiveProjectLibrary();
+    for (const { id, missing } of changed) if (!missing) bustThumbnail(id);
   }
 
   return {
-    lookForMissing,
+    lookAgain,
     bustThumbnail,
     isUnreadable,
     confirmMissing,
