@@ -12,6 +12,10 @@ const GATHER_MS = 30;
 export function missingActions(state: LibraryState, followLoad: () => IsCurrent) {
   let gathering: { ids: Set<string>; checked: Promise<void> } | null = null;
   let lastCheck = Promise.resolve();
+  /** Since then, files may have been renamed or moved there. */
+  let wasElsewhere = false;
+  /** Paths of missing photos that the project's folder was looked through for. */
+  const sought = new Set<string>();
 
   function bustThumbnail(photoId: string) {
     state.thumbBustById.value = { ...state.thumbBustById.value, [photoId]: Date.now() };
@@ -56,10 +60,18 @@ export function missingActions(state: LibraryState, followLoad: () => IsCurrent)
     // The main process serves only thumbnails of photos that the project's index holds.
     await useWorkspaceStore().syncActiveProjectLibrary();
     if (!isCurrent()) return;
-    const present = ids
-      .flatMap((id) => state.photosById.value.get(id) ?? [])
-      .filter((photo) => !photo.missing);
-    await Promise.all(present.map(showAgain));
+    const now = ids.flatMap((id) => state.photosById.value.get(id) ?? []);
+    seek(now.filter((photo) => photo.missing));
+    await Promise.all(now.filter((photo) => !photo.missing).map(showAgain));
+  }
+
+  /** Once each time that the user has been elsewhere: a large folder takes long to look through. */
+  function seek(gone: readonly LibraryPhoto[]) {
+    if (!wasElsewhere || gone.every(({ path }) => sought.has(path))) return;
+    wasElsewhere = false;
+    for (const { path } of gone) sought.add(path);
+    const { activeProjectId, syncOpenProjectLibrary } = useWorkspaceStore();
+    if (activeProjectId) void syncOpenProjectLibrary(activeProjectId);
   }
 
   async function showAgain(photo: LibraryPhoto) {
@@ -73,14 +85,16 @@ export function missingActions(state: LibraryState, followLoad: () => IsCurrent)
    * have saved the photo on show, which must look as it would be exported.
    */
   async function lookAgain() {
+    wasElsewhere = true;
     const isCurrent = followLoad();
     // It may be about to find photos missing that have come back since.
     await lastCheck;
     const isAsked = ({ id, missing }: LibraryPhoto) => missing || id === state.selectedPhotoId.value;
-    const paths = state.photos.value.flatMap((photo) => (isAsked(photo) ? photo.path : []));
-    if (paths.length === 0) return;
-    const found = await findOnDisk(paths);
+    const asked = state.photos.value.filter(isAsked);
+    if (asked.length === 0) return;
+    const found = await findOnDisk(asked.map(({ path }) => path));
     if (!isCurrent()) return;
+    seek(asked.filter(({ path }) => !found.has(path)));
     const isNew = (photo: LibraryPhoto) => {
       const now = found.get(photo.path);
       return now !== undefined && (photo.missing || versionOf(now) !== versionOf(photo));
