@@ -226,6 +226,21 @@ test('files that were renamed keep their stars, also when each takes the name of
   expect(stars()).toEqual({ 'a.jpg': 2, 'b.jpg': 3, 'party.jpg': 4, 'copy.jpg': 0 });
 });
 
+test('the RAW files of a burst, alike in size and time, keep their stars in a renamed folder', async () => {
+  page.addFiles('/shoot/100/a.dng', '/shoot/100/b.dng', '/shoot/c.dng');
+  await useWorkspaceStore().createProjectFromPath('/shoot');
+  library.photos.forEach(({ id }, index) => library.setRating(id, index + 1));
+  page.disk.clear();
+  page.addFiles('/shoot/party/a.dng', '/shoot/party/b.dng', '/shoot/c.dng', '/shoot/copy/c.dng');
+  await library.refreshFolderInBackground('/shoot');
+  expect(library.photos.map(({ id, path }) => [path, library.markFor(id).rating])).toEqual([
+    ['/shoot/party/a.dng', 1],
+    ['/shoot/party/b.dng', 2],
+    ['/shoot/c.dng', 3],
+    ['/shoot/copy/c.dng', 0],
+  ]);
+});
+
 test('a photo added from a memory card keeps its stars in the folder, once it is gone from the card', async () => {
   page.disk.set('/shoot/a.jpg', 1).set('/card/b.jpg', 2).set('/drive/c.jpg', 3);
   await useWorkspaceStore().createProjectFromPath('/shoot');
@@ -269,6 +284,23 @@ describe('a photo whose thumbnail failed', () => {
     await library.lookAgain();
     expect(namesOf(library.photos)).toEqual(['a.jpg', 'b.jpg']);
     expect(library.photos.map(({ id }) => id)).toEqual(ids);
+  });
+
+  test('is found under its new name when the user comes back from renaming it', async () => {
+    const [, { id }] = library.photos;
+    page.disk.set('/shoot/b.jpg', 7);
+    await library.refreshFolderInBackground('/shoot');
+    for (const [from, to] of ['b', 'party', 'cake'].map((name, i, names) => [name, names[i + 1]])) {
+      page.disk.delete(`/shoot/${from}.jpg`);
+      if (to) page.disk.set(`/shoot/${to}.jpg`, 7);
+      await library.lookAgain();
+      await library.confirmMissing(id);
+      await vi.waitFor(() => expect(library.photosById.get(id)?.name).toBe(`${to ?? from}.jpg`));
+    }
+    page.library.scanFolder.mockClear();
+    await library.lookAgain();
+    expect(library.photosById.get(id)?.missing).toBe(true);
+    expect(page.library.scanFolder, 'it was looked for already').not.toHaveBeenCalled();
   });
 
   test('is tried once for each version of its file, and then counts as unreadable', async () => {

@@ -24,8 +24,8 @@ export function mergePhotosByPath(
 
 /**
  * Who renames files, or sorts them into other folders, keeps their marks and edits: a photo whose file lies elsewhere
- * in `found` follows it there, if it has left its place. A file is known by its size and time, as long as no other one
- * has both.
+ * in `found` follows it there, if it has left its place. A file is known by its size and time; where others have both,
+ * such as the RAW files of a burst, by its name as well.
  */
 export function followFiles(
   known: readonly LibraryPhoto[],
@@ -35,12 +35,12 @@ export function followFiles(
   const before = byPath(known);
   // Mostly nothing has changed, and a list may be long.
   if (found.every((photo) => isSameFile(photo, before.get(photo.path)))) return known;
-  const places = onlyOnes(found);
   const moved = new Map<LibraryPhoto, LibraryPhoto>();
-  for (const [file, photo] of onlyOnes(known)) {
-    const now = places.get(file);
-    if (now && now.path !== photo.path && hasLeft(photo)) {
-      moved.set(photo, asFound(now, photo.id));
+  for (const fileOf of [versionOf, (photo: LibraryPhoto) => `${versionOf(photo)} ${photo.name}`]) {
+    const places = onlyOnes(found, fileOf);
+    for (const [file, photo] of onlyOnes(known, fileOf)) {
+      const now = places.get(file);
+      if (now && now.path !== photo.path && hasLeft(photo)) moved.set(photo, asFound(now, photo.id));
     }
   }
   if (moved.size === 0) return known;
@@ -50,11 +50,13 @@ export function followFiles(
 
 const isSameFile = (a: LibraryPhoto, b?: LibraryPhoto) => a.size === b?.size && a.mtimeMs === b.mtimeMs;
 
-function onlyOnes(photos: readonly LibraryPhoto[]): Map<string, LibraryPhoto> {
+const versionOf = ({ size, mtimeMs }: LibraryPhoto) => `${size} ${mtimeMs}`;
+
+function onlyOnes(photos: readonly LibraryPhoto[], fileOf: (photo: LibraryPhoto) => string) {
   const byFile = new Map<string, LibraryPhoto>();
   const several = new Set<string>();
   for (const photo of photos) {
-    const file = `${photo.size} ${photo.mtimeMs}`;
+    const file = fileOf(photo);
     if (byFile.has(file)) several.add(file);
     byFile.set(file, photo);
   }
