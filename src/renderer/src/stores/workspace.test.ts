@@ -111,6 +111,12 @@ describe('an import', () => {
     expect(await idsOf('/party')).toEqual(ids);
   });
 
+  test('of the same folder twice at once makes one project', async () => {
+    const workspace = useWorkspaceStore();
+    await Promise.all(['/shoot', '/shoot'].map((folder) => workspace.createProjectFromPath(folder)));
+    expect(workspace.projects).toMatchObject([{ photoCount: 3 }]);
+  });
+
   test.each([
     ['each was a project', ['/card', '/card 1'], []],
     ['one was added to the other', ['/card'], ['/card 1']],

@@ -192,8 +192,10 @@ export function importActions(
       const folders = [folder, ...moved.map(({ path }) => path)];
       const photos = keepKnown(found, listed, hasLeft, folders);
       if (progress.isStopped()) return;
+      // Another import of the same folder may have been quicker.
+      const existing = find(id);
       const project =
-        known ??
+        existing ??
         addProject({
           id,
           name: projectNameFromPaths([folder], () => true, usedNames(id)),
@@ -209,7 +211,7 @@ export function importActions(
       project.updatedAt = Date.now();
       console.info(`[workspace][import] mode=folder path=${folder} scanned=${scan.photos.length}`);
       const isChanged = listed.length > 0 && !haveSamePhotos(photos, listed);
-      await openImported(project, photos, progress, { isNew: !known, isChanged });
+      await openImported(project, photos, progress, { isNew: !existing, isChanged });
     } catch (error) {
       console.error('[workspace] createProjectFromPath failed:', folder, error);
       progress.fail(error);
