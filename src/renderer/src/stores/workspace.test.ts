@@ -136,15 +136,19 @@ describe('an import', () => {
     page.disk.clear();
     place('/party/1', 10);
     place('/party/2', 20);
-    await workspace.createProjectFromPath('/party');
-    expect(library.photos.map(({ id, path }) => [path, library.markFor(id).rating])).toEqual([
+    const stars = () => library.photos.map(({ id, path }) => [path, library.markFor(id).rating]);
+    const expected = [
       ['/party/1/a.jpg', 0],
       ['/party/2/a.jpg', 0],
       ['/party/1/b.jpg', 1],
       ['/party/2/b.jpg', 1],
       ['/party/1/c.jpg', 2],
       ['/party/2/c.jpg', 2],
-    ]);
+    ];
+    await workspace.createProjectFromFiles([...page.disk.keys()]);
+    expect(stars(), 'chosen one by one').toEqual(expected);
+    await workspace.createProjectFromPath('/party');
+    expect(stars()).toEqual(expected);
   });
 
   test('of a memory card that was used again opens no photo as the one that had its name', async () => {

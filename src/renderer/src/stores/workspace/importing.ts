@@ -158,9 +158,13 @@ export function importActions(
       const photos = await storedPhotos({ id, photoCount: Infinity });
       return photos.filter(({ path }) => isInFolder(path, folder));
     }
+    return mergedLists(before);
+  }
+
+  /** The same photo may be in several projects: the one that comes first counts. */
+  async function mergedLists(from: readonly ProjectRecord[]): Promise<readonly LibraryPhoto[]> {
     const lists: (readonly LibraryPhoto[])[] = [];
-    for (const project of before) lists.push(await storedPhotos(project));
-    // The same photo may be in several projects: the one used last counts.
+    for (const project of from) lists.push(await storedPhotos(project));
     return lists.length === 1 ? lists[0] : inNameOrder([...byPath(lists.toReversed().flat()).values()]);
   }
 
@@ -223,12 +227,18 @@ export function importActions(
     if (paths.length === 0) return;
     const progress = await joinImport('正在解析选择的照片…');
     try {
-      const photos = await api.library.resolvePaths(paths);
+      const found = await api.library.resolvePaths(paths);
       if (progress.isStopped()) return;
-      if (photos.length === 0) {
+      if (found.length === 0) {
         console.info(`[workspace][import] error=E1 paths=${paths.length}`);
         return progress.endWith(EMPTY_IMPORT_ERROR, CLOSE_AFTER_EMPTY_MS);
       }
+      const listed = await mergedLists(await findMoved(found));
+      if (progress.isStopped()) return;
+      const photos = underKnownIds(
+        found,
+        followFiles(listed, found, () => true),
+      );
       const project = addProject({
         id: newSelectionId(),
         name: projectNameFromPaths(paths, () => false, usedNames()),
@@ -408,8 +418,11 @@ function keepKnown(
   folders: readonly string[],
 ) {
   const known = followFiles(listed, scanned, hasLeft);
-  const ids = new Map(known.map(({ path, id }) => [path, id]));
   const outside = known.filter(({ path }) => !folders.some((folder) => isInFolder(path, folder)));
-  const inside = scanned.map((photo) => asFound(photo, ids.get(photo.path)));
-  return inListOrder([...inside, ...outside], listed);
+  return inListOrder([...underKnownIds(scanned, known), ...outside], listed);
+}
+
+function underKnownIds(found: readonly LibraryPhoto[], known: readonly LibraryPhoto[]): LibraryPhoto[] {
+  const ids = new Map(known.map(({ path, id }) => [path, id]));
+  return found.map((photo) => asFound(photo, ids.get(photo.path)));
 }
