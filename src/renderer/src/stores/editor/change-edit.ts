@@ -46,6 +46,7 @@ export async function applyChange({ rawChoices, ...change }: EditChange) {
   const hadAutoColor = state.autoColorApplied;
   show(change);
   flushCurrentPhotoEdits();
+  if (counters.leftUnopened) Object.assign(counters.leftUnopened, rawChoices);
   const developed = developDifferently(rawChoices);
   await Promise.all([hadAutoColor && !state.autoColorApplied && clearAutoColorBase(), developed]);
   return { hasFrame: developed !== undefined };

@@ -1,3 +1,4 @@
+import type { PhotoRawChoices } from '#shared/editor-types';
 import type { PreviewPass, PreviewSettleReason } from '#shared/portrait-geometry-protocol';
 import type { ProcessParams } from '#shared/process-params';
 
@@ -8,6 +9,8 @@ import type { ProcessParams } from '#shared/process-params';
 export const counters = {
   /** The photo that the live parameters, layers and geometry belong to; null while a photo is being opened. */
   editPhotoId: null as string | null,
+  /** The live edit is that of a photo which is left before its picture came. These are its RAW choices. */
+  leftUnopened: null as PhotoRawChoices | null,
   /** The photo was given AI colour that is still to be run on it. */
   pendingAutoColorReplay: false,
   /** Moves with every opening, also of the same photo, and when the project is left. */

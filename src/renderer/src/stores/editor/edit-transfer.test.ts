@@ -139,6 +139,19 @@ test('a quick hand copies from photos that still open, and pastes onto them', as
   expect(shown()).toMatchObject({ path: '/photos/b.jpg', exposure: 0.3 });
   expect(files.get('b')!.params.exposure).toBe(0.3);
 
+  // What was done to them before, and is still to follow, keeps its place.
+  void editor.openPhoto(a);
+  await pass(50);
+  editor.setParam('exposure', 0.4);
+  editor.copyCurrentEditSettings();
+  editor.setParam('exposure', 0.3);
+  void editor.openPhoto(b);
+  await pass(50);
+  editor.setParam('exposure', 0.1);
+  void editor.applyCopiedEditToPhotoIds(['b']);
+  await pass(3000);
+  expect([editor.params!.exposure, files.get('a')!.params.exposure]).toEqual([0.4, 0.3]);
+
   void editor.openPhoto(a);
   library.setBatchSelectedIds(['a', 'c']);
   expect(editor.openSyncDialog()).toBe(true);

@@ -14,9 +14,10 @@ import { loadDefaultParams } from './default-params';
 import { flushCurrentPhotoEdits } from './edit-cache';
 import { isEditedIn } from './edited-categories';
 import { fittedToPhoto, geometryForOthers } from './framing';
-import { captureLiveEdit, editedPhoto, liveDisplay, liveParams } from './live-edit';
+import { captureLiveEdit, editedPhoto, liveDisplay, liveParams, liveRawChoices } from './live-edit';
 import { cachedPhotoEdit, loadPhotoEdit, readFirst, rememberPhotoEdit } from './photo-edit-cache';
 import { layersFromCachedEdit } from './photo-edit-record';
+import { followHeldWork, holdsWork } from './quick-hand';
 import { rawChoicesOf } from './raw-choices';
 import { renderEdit } from './render-schedule';
 import { state } from './state';
@@ -49,14 +50,19 @@ function captureSyncSnapshot(): EditSyncSnapshot {
     autoColorApplied,
     manualDelta,
     aiAesthetic,
-    ...(state.rawMeta && rawChoicesOf(state)),
+    ...liveRawChoices(),
   };
 }
 
-/** A quick hand copies from a photo that is still being opened: that photo has the edit it was left with. */
+/**
+ * A quick hand copies from a photo that is still being opened: that photo has the edit it was left with, and what the
+ * hand has done to it since.
+ */
 function openPhotosEdit(): EditSyncSnapshot | Promise<EditSyncSnapshot> | null {
   if (liveParams()) return captureSyncSnapshot();
-  return state.photo && state.status !== 'error' ? savedSyncSnapshot(state.photo) : null;
+  const { photo, status } = state;
+  if (!photo || status === 'error') return null;
+  return followHeldWork(captureSyncSnapshot).then((edit) => edit ?? savedSyncSnapshot(photo));
 }
 
 async function savedSyncSnapshot({ id, path }: LibraryPhoto): Promise<EditSyncSnapshot> {
@@ -175,9 +181,11 @@ export async function writeEditSnapshotToPhotoIds(
   }
 
   const transfer = editTransfer(snapshot, categories, await loadDefaultParams());
-  let autoColor: Promise<AutoColorOutcome> | undefined;
+  let autoColor: Promise<AutoColorOutcome | undefined> | undefined;
   await forEachEdit(targets, (photoId) => {
     if (editedPhoto()?.id === photoId) autoColor = changeOpenPhoto(transfer, categories);
+    else if (state.photo?.id === photoId && holdsWork())
+      autoColor = changeOpeningPhoto(photoId, transfer, categories);
     else rememberPhotoEdit(photoId, transfer(cachedPhotoEdit(photoId) ?? null));
   });
 
@@ -253,6 +261,17 @@ async function changeOpenPhoto(
   }
   if (!current()) return 'later';
   return counters.pendingAutoColorReplay ? 'failed' : 'done';
+}
+
+/** What the hand has done to it before comes first. */
+async function changeOpeningPhoto(
+  photoId: string,
+  transfer: (existing: PhotoEditSnapshot | null) => PhotoEditSnapshot,
+  categories: readonly EditSyncCategory[],
+) {
+  const outcome = await followHeldWork(() => changeOpenPhoto(transfer, categories));
+  if (!outcome) rememberPhotoEdit(photoId, transfer(cachedPhotoEdit(photoId) ?? null));
+  return outcome;
 }
 
 /** Opens the dialog, if there is something to sync and somewhere to sync it to. */

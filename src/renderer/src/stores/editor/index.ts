@@ -79,10 +79,13 @@ export const useEditorStore = defineStore('editor', () => {
       commitImmediateUndo,
       commitPendingUndo,
       ...editPresets,
-      ...crop,
       ...localLayers,
       ...faceReshape,
-      ...singleExport,
+    }),
+    ...afterOpening({ ...crop, ...singleExport }, { needsPicture: true }),
+    ...afterOpening({
+      rotateClockwise: crop.rotateClockwise,
+      rotateCounterClockwise: crop.rotateCounterClockwise,
     }),
     // Panels open at once.
     beginCrop: crop.beginCrop,

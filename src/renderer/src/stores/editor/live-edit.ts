@@ -22,6 +22,9 @@ const isCropConfirmed = () =>
 
 export const liveDisplay = () => ({ geometry: state.geometry, cropCommitted: isCropConfirmed() });
 
+/** None for a photo that isn't RAW. */
+export const liveRawChoices = () => (state.rawMeta ? rawChoicesOf(state) : counters.leftUnopened);
+
 /** Refers to the live records, which are replaced and never changed. */
 export function captureLiveEdit(): PhotoEditSnapshot | null {
   const params = liveParams();
@@ -38,7 +41,7 @@ export function captureLiveEdit(): PhotoEditSnapshot | null {
     aiAesthetic,
     faceGeoms: state.faceGeoms,
     bodyPose: portrait.bodyPose,
-    ...(state.rawMeta && rawChoicesOf(state)),
+    ...liveRawChoices(),
   };
 }
 

@@ -197,6 +197,37 @@ test('what a quick hand does to a photo that is still being opened follows, but 
   expect(files.has('c')).toBe(false);
 });
 
+test('what a quick hand does to a photo that it leaves before its picture came is kept', async () => {
+  const { editor, main, pass, open, files } = await startEditor();
+  const raw = { rawSource: 'libraw', rawWbMode: 'cloudy' } as const;
+  files.set('b', { params: { ...defaultProcessParams(), contrast: 0.2 }, geometry: {}, ...raw } as never);
+  await open(a);
+  main.openMs = 1000;
+  void editor.openPhoto(b);
+  await pass(300);
+  editor.setParam('exposure', 0.3);
+  editor.endInteractivePreview('keyboard');
+  editor.setParam('shadows', 0.4);
+  editor.endInteractivePreview('keyboard');
+  void editor.undo();
+  editor.rotateClockwise();
+  // Without the picture, nobody knows what a square of it is.
+  editor.setAspectPreset('1:1');
+  await pass(200);
+  void editor.openPhoto(photo('c'));
+  await pass(300);
+  editor.setParam('exposure', 0.5);
+  await pass(100);
+  void editor.prepareLeaveProject();
+  await pass(2000);
+
+  const params = { exposure: 0.3, shadows: 0, contrast: 0.2 };
+  expect(files.get('b')).toMatchObject({ params, geometry: { rotation: 90, crop: null }, ...raw });
+  expect(files.get('b')!.undoHistoryV2).toHaveLength(1);
+  expect(files.get('c')).toMatchObject({ params: { exposure: 0.5 } });
+  expect(files.has('a')).toBe(false);
+});
+
 test('nothing of a project shows after it was left, however quick the hand', async () => {
   const { editor, main, files, pass, open } = await startEditor();
   await open(a);

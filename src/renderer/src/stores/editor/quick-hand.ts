@@ -2,44 +2,54 @@ import { counters } from './counters';
 
 type Actions = Record<string, (...args: never[]) => unknown>;
 
-/** Settles with whether the photo that is being opened can be edited. */
-let opening: { editable: Promise<boolean>; settle(editable: boolean): void; holdsWork: boolean } | null =
-  null;
+/** What is to be done once the photo that is being opened can be edited, in its order. */
+let held: ((editable: boolean) => void)[] | null = null;
 
 export function noteOpening() {
-  if (opening) return;
-  let settle = (_editable: boolean) => {};
-  const editable = new Promise<boolean>((resolve) => (settle = resolve));
-  opening = { editable, settle, holdsWork: false };
+  held ??= [];
 }
 
 export function noteOpened(editable: boolean) {
-  opening?.settle(editable);
-  opening = null;
+  const work = held ?? [];
+  held = null;
+  for (const follow of work) follow(editable);
 }
 
-/** Settles once no work is held any more, with whether any was done meanwhile. */
-export const heldWorkDone = async () => (opening?.holdsWork ? opening.editable : false);
+export const holdsWork = () => Boolean(held?.length);
+
+/** Settles with nothing if the photo is left first, or can't be opened. */
+function inTurn<Answer>(action: () => Answer): Promise<Awaited<Answer> | undefined> {
+  return new Promise((resolve, reject) => {
+    held!.push((editable) => {
+      try {
+        resolve(editable ? (action() as Awaited<Answer>) : undefined);
+      } catch (failure) {
+        reject(failure);
+      }
+    });
+  });
+}
 
 /** Comes in its turn after the work that is held; without any, not at all. */
-export function followHeldWork(next: () => void) {
-  if (opening?.holdsWork) void opening.editable.then((editable) => editable && next());
-}
+export const followHeldWork = async <Answer>(next: () => Answer): Promise<Awaited<Answer> | undefined> =>
+  holdsWork() ? inTurn(next) : undefined;
+
+/** Settles once no work is held any more, with whether any was done meanwhile. */
+export const heldWorkDone = async () => (await followHeldWork(() => true)) ?? false;
 
 /**
- * A quick hand edits a photo that is still being opened: what it does follows as soon as the photo's own edit is
- * there, and is dropped with the photo when the hand goes on to another one.
+ * A quick hand edits a photo that is still being opened: what it does follows as soon as the photo's own edit can be
+ * changed. When the hand goes on to another photo first, that is then; only what `needsPicture` is dropped.
  */
-export function afterOpening<Some extends Actions>(actions: Some): Some {
-  const held = Object.entries(actions).map(([name, action]) => [
+export function afterOpening<Some extends Actions>(actions: Some, { needsPicture = false } = {}): Some {
+  const following = Object.entries(actions).map(([name, action]) => [
     name,
     (...args: never[]) => {
-      if (!opening) return action(...args);
+      if (!held) return action(...args);
       // It is still at the slider of the photo before.
       if (counters.pointerFromBefore) return undefined;
-      opening.holdsWork = true;
-      return opening.editable.then((editable) => (editable ? action(...args) : undefined));
+      return inTurn(() => (needsPicture && counters.leftUnopened ? undefined : action(...args)));
     },
   ]);
-  return Object.fromEntries(held) as Some;
+  return Object.fromEntries(following) as Some;
 }
