@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { RequestHandlers } from '#shared/bridge/channels';
-import type { RawDecodeOptions } from '#shared/editor-types';
+import type { RawDecodeOptions, RawDecodeSource } from '#shared/editor-types';
 import type { PreviewOpenResult } from '#shared/preview-session-types';
 import { photo, startEditor } from '../../../../../tests/support/editor-store';
 
@@ -282,4 +282,28 @@ test('a photo that is developed differently after it was sent to its album is op
   void editor.setRawDecodeSource('embedded');
   await pass(4000);
   expect(library.isEditedSinceSent('raw')).toBe(false);
+});
+
+test('a crop keeps its ratio when the file is developed in another shape than the camera gave its own picture', async () => {
+  let size = { width: 160, height: 90 };
+  const opened = (decodeSource: RawDecodeSource) => ({
+    ...size,
+    previewSessionId: 'own',
+    raw: { decodeSource },
+  });
+  const { editor, files, pass } = await startWithRaw({
+    'editor:openPreview': () => opened('embedded') as never,
+    'editor:setRawDecodeSource': (source) => {
+      size = { width: 150, height: 100 };
+      return opened(source) as never;
+    },
+    'editor:renderPreview': (_params, request) =>
+      ({ ...request, ...size, pixels: new Uint8ClampedArray(4 * size.width * size.height) }),
+  });
+  editor.setAspectPreset('1:1');
+  editor.finishCrop();
+  void editor.setRawDecodeSource('libraw');
+  await pass(3000);
+  for (const { crop } of [editor.geometry, files.get('raw')!.geometry])
+    expect((150 * crop!.width) / (100 * crop!.height)).toBeCloseTo(1);
 });

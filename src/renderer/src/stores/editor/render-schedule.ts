@@ -97,7 +97,7 @@ export function endInteractivePreview(reason: PreviewSettleReason = 'fallback') 
   counters.pointerFromBefore = false;
   stopSettleTimer();
   // Else all that was done while the photo was being opened would be one step.
-  followHeldWork(commitPendingUndo);
+  void followHeldWork(commitPendingUndo);
   // One end is told in several ways, such as a release and then a change event.
   if (counters.settleRequestedForRevision === counters.paramsRevision) return;
   if (!counters.interactiveBurstActive) return;
