@@ -62,6 +62,25 @@ test('a preset sets its categories as one step, and its colour stays over AI col
   expect(editor.syncStatusMessage).toBe('预设不存在或已删除');
 });
 
+test('a preset is kept by a photo that is left before its picture came', async () => {
+  const { editor, main, files, pass, open } = await start();
+  await editor.saveEditPresetFromCurrent({ name: '暖', categories: ['color'], includeGeometry: true });
+  await open(photo('b'));
+  editor.setParam('contrast', 0.4);
+  await pass(1000);
+  main.openMs = 1000;
+  for (const id of ['c', 'b']) {
+    void editor.openPhoto(photo(id));
+    await pass(200);
+    if (id === 'b') void editor.resetAllEdits();
+    else void editor.applyEditPreset('暖');
+    await pass(200);
+  }
+  await open(photo('a'));
+  expect(files.get('c')).toMatchObject({ params: { exposure: 0.3 }, geometry: { rotation: 90 } });
+  expect(files.get('b')).toMatchObject({ params: { contrast: 0 } });
+});
+
 test('a preset that arrives late changes no other photo', async () => {
   const { editor, open } = await start();
   await editor.saveEditPresetFromCurrent({ name: '暖', categories: [], includeGeometry: true });

@@ -11,10 +11,10 @@ import { changeEditAsStep } from './change-edit';
 import { sameNavigation } from './counters';
 import { fittedToPhoto, geometryForOthers } from './framing';
 import { liveParams } from './live-edit';
+import { whenEditable } from './quick-hand';
 import { state } from './state';
 
 export async function applyEditPreset(presetId: string) {
-  if (!liveParams()) return;
   const current = sameNavigation();
   const preset = await api.editor.readEditPreset(presetId);
   if (!current()) return;
@@ -22,6 +22,11 @@ export async function applyEditPreset(presetId: string) {
     state.syncStatusMessage = '预设不存在或已删除';
     return;
   }
+  await whenEditable(() => applyPreset(preset));
+}
+
+async function applyPreset(preset: EditPreset) {
+  if (!liveParams()) return;
   const geometry = preset.includeGeometry ? preset.geometry : undefined;
   // A preset of the geometry alone changes nothing else.
   const categories =

@@ -1,13 +1,15 @@
 import { fixedRatioOf, type CropRect, type EditGeometry } from '#shared/editor-types';
 import { cropForShape, isLargestCrop, ratioOf, WHOLE_FRAME, withoutBlackCorners } from '#shared/crop-fit';
 import type { Size } from '#shared/rect';
+import { counters } from './counters';
 import { liveDisplay } from './live-edit';
 import { state } from './state';
 
 export const previewSize = (): Size => ({ width: state.previewWidth, height: state.previewHeight });
 
-/** A geometry that may come from another photo. */
-export const fittedToPhoto = (geometry: EditGeometry) => cropForShape(previewSize(), geometry);
+/** A geometry that may come from another photo. One whose shape isn't known yet has it fitted when it opens. */
+export const fittedToPhoto = (geometry: EditGeometry) =>
+  counters.leftUnopened ? geometry : cropForShape(previewSize(), geometry);
 
 /** For other photos: what only keeps a levelled one free of black corners is different in each. */
 export function geometryForOthers(geometry: EditGeometry): EditGeometry {

@@ -30,6 +30,10 @@ function inTurn<Answer>(action: () => Answer): Promise<Awaited<Answer> | undefin
   });
 }
 
+/** What changes the open photo's edit comes once that is there, and after all that is held. */
+export const whenEditable = async <Answer>(change: () => Answer): Promise<Awaited<Answer> | undefined> =>
+  held ? inTurn(change) : await change();
+
 /** Comes in its turn after the work that is held; without any, not at all. */
 export const followHeldWork = async <Answer>(next: () => Answer): Promise<Awaited<Answer> | undefined> =>
   holdsWork() ? inTurn(next) : undefined;
