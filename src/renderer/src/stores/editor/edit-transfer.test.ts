@@ -174,8 +174,10 @@ test('AI colour is run on each photo anew, and stays to be done until it was', a
       return answer;
     },
   });
-  await open(a);
+  // Asked for by a hand that is quicker than the photo.
+  void editor.openPhoto(a);
   await done(editor.runAutoColor());
+  expect(editor.autoColorApplied).toBe(true);
   editor.setParam('exposure', 0.2);
   editor.setHslBandParam('hslBandSaturation', 0, 0.7);
   editor.copyCurrentEditSettings();

@@ -81,7 +81,10 @@ export const useEditorStore = defineStore('editor', () => {
       saveEditPresetFromCurrent: editPresets.saveEditPresetFromCurrent,
     }),
     applyEditPreset: editPresets.applyEditPreset,
-    ...afterOpening({ ...crop, ...localLayers, ...faceReshape, ...singleExport }, { needsPicture: true }),
+    ...afterOpening(
+      { ...crop, ...localLayers, ...faceReshape, ...singleExport, runAutoColor: aiColor.runAutoColor },
+      { needsPicture: true },
+    ),
     ...afterOpening({
       rotateClockwise: crop.rotateClockwise,
       rotateCounterClockwise: crop.rotateCounterClockwise,
@@ -89,7 +92,7 @@ export const useEditorStore = defineStore('editor', () => {
     // Panels open at once.
     beginCrop: crop.beginCrop,
     setActiveAdjustTab: crop.setActiveAdjustTab,
-    ...aiColor,
+    prepareAutoColor: aiColor.prepareAutoColor,
     ...aiColorBase,
     ...aiRuntimeCard,
     ...rawDecode,

@@ -297,8 +297,11 @@ test('a crop keeps its ratio when the file is developed in another shape than th
       size = { width: 150, height: 100 };
       return opened(source) as never;
     },
-    'editor:renderPreview': (_params, request) =>
-      ({ ...request, ...size, pixels: new Uint8ClampedArray(4 * size.width * size.height) }),
+    'editor:renderPreview': (_params, request) => ({
+      ...request,
+      ...size,
+      pixels: new Uint8ClampedArray(4 * size.width * size.height),
+    }),
   });
   editor.setAspectPreset('1:1');
   editor.finishCrop();
