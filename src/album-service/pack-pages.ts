@@ -38,14 +38,16 @@ export function servePackPages({ app, database, files, switches }: Service) {
     `SELECT packs.*, albums.name AS album_name FROM packs JOIN albums ON albums.id = album_id
      WHERE link_token = ? AND status IN ('success', 'partial') AND deleted_at IS NULL`,
   );
+  // What was hidden or rejected since is gone from the client at once, not with the next pack.
+  const SHOWN = `FROM pack_files JOIN records ON records.id = record_id
+    WHERE pack_id = ? AND file_key IS NOT NULL AND hidden = 0 AND rejected = 0`;
   const listPhotos = database.prepare<[number], ListedPhoto>(
-    `SELECT pack_files.*, original_key IS NOT NULL AS has_original
-     FROM pack_files LEFT JOIN records ON records.id = record_id WHERE pack_id = ? AND file_key IS NOT NULL`,
+    `SELECT pack_files.*, original_key IS NOT NULL AS has_original ${SHOWN}`,
   );
   const photosOf = (packId: number) => listPhotos.all(packId).sort(inOrder);
   // A page of thousands of pictures asks as many times.
   const photoOf = database.prepare<[number, number], PackedPhoto>(
-    'SELECT * FROM pack_files WHERE pack_id = ? AND file_key IS NOT NULL AND record_id = ?',
+    `SELECT pack_files.* ${SHOWN} AND record_id = ?`,
   );
 
   /** The code goes with each address: the window keeps nothing. */
@@ -75,7 +77,7 @@ export function servePackPages({ app, database, files, switches }: Service) {
         name,
         html`<nav>
             <span>共 ${photos.length} 张照片</span>
-            <a href="${to('all')}">全部下载</a>
+            ${photos.length > 0 ? html`<a href="${to('all')}">全部下载</a>` : ''}
           </nav>
           <div class="photos">
             ${photos.map(

@@ -137,14 +137,31 @@ test('the photographer hears of what the client doesn’t see as it is now', asy
   const mark = (isHidden: boolean) =>
     owner.ask('batchUpdatePhotoMeta', { args: { albumId, fileNames: [hidden], hidden: isHidden } });
   expect((await pack(albumId)).outdated).toBe(0);
-  await mark(true);
   service.clock.now++;
   await finish(albumId, 'late.jpg', '#fff');
-  expect(await outdated()).toBe(2);
+  expect(await outdated()).toBe(1);
+  await mark(true);
   await pack(albumId);
   expect(await outdated()).toBe(0);
   await mark(false);
   expect(await outdated()).toBe(1);
+  await addSticker(albumId, { posX: 0.5, rotation: 0 });
+  expect(await outdated(), 'all photos get the sticker').toBe(3);
+});
+
+test('what is hidden or rejected is gone from the client at once, also when nothing is left to pack', async () => {
+  const albumId = await newAlbum('撤回');
+  const fileNames = [await finish(albumId, 'a.jpg', '#fff'), await finish(albumId, 'b.jpg', '#fff')];
+  const { shareLink, sharePwd } = await pack(albumId);
+  const open = (path = '') => readPage(service.host, `${shareLink}${path}?code=${sharePwd}`);
+  const [, id] = /photo\/(\d+)/.exec(await open())!;
+  await owner.ask('batchUpdatePhotoMeta', { args: { albumId, fileNames: [fileNames[0]], hidden: true } });
+  expect(await open()).toContain('共 1 张');
+  expect(await open(`/file/${id}`)).toContain('404');
+  expect((await open('/all')).includes('a.jpg')).toBe(false);
+  await owner.ask('batchUpdatePhotoMeta', { args: { albumId, fileNames: [fileNames[1]], rejected: true } });
+  expect(await open()).toContain('共 0 张');
+  expect(await task(albumId)).toMatchObject({ outdated: 0 });
 });
 
 test('a photo that is sent anew while the pack is made has changed only if the pack has the older one', async () => {

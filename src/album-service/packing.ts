@@ -145,14 +145,21 @@ export function packingWork(service: Service) {
     `SELECT * FROM packs WHERE album_id = ? AND ${IS_FINISHED} ORDER BY id DESC LIMIT 1`,
   );
   const outdated = database
-    .prepare<PackRow, number>(
-      `SELECT count(*) FROM records WHERE album_id = @album_id AND finished_key IS NOT NULL AND (
-         (hidden = 0 AND rejected = 0) != (id IN (SELECT record_id FROM pack_files WHERE pack_id = @id))
+    .prepare<PackRow & { hasOtherStickers: number }, number>(
+      `SELECT count(*) FROM records
+       WHERE album_id = @album_id AND finished_key IS NOT NULL AND hidden = 0 AND rejected = 0 AND (
+         @hasOtherStickers OR id NOT IN (SELECT record_id FROM pack_files WHERE pack_id = @id)
          -- What came before its turn is in the pack.
-         OR (hidden = 0 AND rejected = 0 AND finished_at > @created_at AND (id, finished_key) NOT IN (
+         OR (finished_at > @created_at AND (id, finished_key) NOT IN (
            SELECT record_id, packed_from FROM pack_files WHERE pack_id = @id AND packed_from IS NOT NULL)))`,
     )
     .pluck();
+  /** As a pack keeps them. */
+  const stickersNow = (albumId: number) => JSON.stringify(decorationsOf(database, albumId));
+  function countOutdated(pack: PackRow): number {
+    const hasOtherStickers = Number(pack.decorations !== stickersNow(pack.album_id));
+    return outdated.get({ ...pack, hasOtherStickers })!;
+  }
   function taskOf(pack: PackRow): AlbumPackTask {
     // The client's link goes on working while the next pack is made, and when that fails.
     const shared = handedOver.get(pack.album_id);
@@ -160,7 +167,7 @@ export function packingWork(service: Service) {
       status: pack.status,
       ...count.get(pack.id)!,
       createdAt: new Date(pack.created_at).toISOString(),
-      outdated: shared ? outdated.get(shared)! : 0,
+      outdated: shared ? countOutdated(shared) : 0,
       shareLink: shared ? `${service.address()}share/${shared.link_token}` : '',
       sharePwd: shared?.password ?? '',
       errorMsg: pack.error,
@@ -193,13 +200,7 @@ export function packingWork(service: Service) {
             `INSERT INTO packs (album_id, status, link_token, password, decorations, created_at)
              VALUES (?, 'pending', ?, ?, ?, ?) RETURNING *`,
           )
-          .get(
-            album.id,
-            randomUUID(),
-            readableCode(4),
-            JSON.stringify(decorationsOf(database, album.id)),
-            now(),
-          )!;
+          .get(album.id, randomUUID(), readableCode(4), stickersNow(album.id), now())!;
         const add = database.prepare(
           'INSERT INTO pack_files (pack_id, file_name, record_id) VALUES (?, ?, ?)',
         );

@@ -157,7 +157,7 @@ export interface AlbumPackTask {
   done: number;
   failed: number;
   createdAt: string;
-  /** Photos that its client doesn't see as they are now: sent back, hidden or rejected since. */
+  /** Photos that its client doesn't see as they are now: sent back, shown again or given other stickers since. */
   outdated?: number;
   /** This and the texts below are empty when there is nothing to tell. */
   shareLink: string;
