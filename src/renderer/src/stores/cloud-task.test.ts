@@ -211,6 +211,20 @@ test('one key sends the photo back as it was then, and opens the next one that n
   expect(task).toMatchObject({ phase: 'exhausted', completedInBatch: 5, positionLabel: '0 / 0' });
 });
 
+test('a photo that another machine has just begun is passed over, but for one that is edited here by then', async () => {
+  const { task, library, editor, foreign, service, pass } = await startTask('a', 'b', 'c', 'd', 'e');
+  for (const id of ['b', 'c', 'e']) foreign.set(`${id}.jpg`, { fileName: `${id}.jpg`, deviceName: '' });
+  void task.exportUploadAndNext();
+  await pass(5000);
+  expect([library.selectedPhotoId, task.claimWarning]).toEqual(['d', null]);
+  service.claimMs = 3000;
+  task.skipCurrent();
+  await pass(1000);
+  editor.setParam('exposure', 0.4);
+  await pass(5000);
+  expect([library.selectedPhotoId, task.claimBlocked, task.phase]).toEqual(['e', true, 'editing']);
+});
+
 test('a photo that was edited on after a failed upload stays open when the link sends the older file', async () => {
   const stored = new Map<string, string>();
   const { task, library, link, editor, service, snapshot, pass } = await startTaskWith(stored, 'a', 'b', 'c');

@@ -177,12 +177,24 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
     await claims.claimOpen();
   }
 
+  /**
+   * False when other machines have them all. That one of them has just begun is known only once the service has been
+   * asked: then the next photo follows, unless the user has taken this one up meanwhile.
+   */
+  async function openFree(ids: readonly string[]): Promise<boolean> {
+    const id = firstFree(ids);
+    if (!id) return false;
+    await openPhoto(id);
+    const isUntouched = library.selectedPhotoId === id && !editor.canUndo && isRetouching();
+    return !claims.claimBlocked.value || !isUntouched || openFree(ids.filter((other) => other !== id));
+  }
+
   /** What follows in the queue, else what was skipped last. */
   async function openCurrent(): Promise<void> {
     const ids = queueIds.value;
     const inOrder = [...ids.slice(currentIndex.value), ...ids.slice(0, currentIndex.value).reverse()];
-    if (inOrder.length > 0) await openPhoto(firstFree(inOrder) ?? inOrder[0]);
-    else stage.value = 'exhausted';
+    if (inOrder.length === 0) stage.value = 'exhausted';
+    else if (!(await openFree(inOrder))) await openPhoto(inOrder[0]);
   }
 
   /** Nothing follows the photo on the screen, with which the user is done. */
@@ -249,9 +261,7 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
   /** The photo stays in the queue. */
   function skipCurrent() {
     if (step.value) return;
-    const next = firstFree(queueIds.value.slice(currentIndex.value + 1));
-    if (next) void openPhoto(next);
-    else endBatch();
+    void openFree(queueIds.value.slice(currentIndex.value + 1)).then((isOpen) => isOpen || endBatch());
   }
 
   /**
