@@ -252,7 +252,7 @@ test('while this machine sends photo after photo, it learns all the same what ot
   );
 });
 
-test('the binding belongs to its account, and ends its download with the album', async () => {
+test('the binding belongs to its account; the download rests while the album is closed', async () => {
   const album = await newAlbum('账号', ['a.jpg']);
   const { link, session } = openMachine(owner, 'shared');
   await link.bindAlbum(album);
@@ -270,6 +270,13 @@ test('the binding belongs to its account, and ends its download with the album',
   await owner.ask('trashCloudAlbum', { args: { albumId: album.albumId } });
   expect(await link.pollNow()).toMatchObject({ ok: false, message: expect.stringContaining('相册已删除') });
   expect(link.snapshot()).toMatchObject({ enabled: false, problem: expect.stringContaining('相册已删除') });
+
+  await owner.ask('restoreDeletedAlbum', { args: { albumId: album.albumId } });
+  await link.pollNow();
+  expect(link.snapshot(), 'guests go on sending').toMatchObject({ enabled: true });
+  await link.setEnabled(false);
+  await link.pollNow();
+  expect(link.snapshot().enabled, 'the user wants no more').toBe(false);
 });
 
 test('a machine that starts without a network knows its album, until its user signs out', async () => {

@@ -156,18 +156,30 @@ export function createLinkService({ service, session, push, file, pictures }: Li
     return userId;
   }
 
-  /** An album that is gone or closed to the user stops the download, and says why. */
+  /** An album that is gone or closed to the user stops the download until it is open again, and says why. */
   function isClosed(answer: ServiceAnswer | null): boolean {
     const bound = link();
     if (!answer?.isAlbumClosed || !bound) return false;
     if (bound.enabled) {
       bound.enabled = false;
+      bound.isClosed = true;
       save();
       endWork();
       news = { ...news, problem: undefined };
     }
     learn({ problem: answer.message });
     return true;
+  }
+
+  function switchTo(enabled: boolean) {
+    const bound = link()!;
+    bound.enabled = enabled;
+    delete bound.isClosed;
+    save();
+    news = { ...news, problem: undefined };
+    if (enabled) void sync();
+    else endWork();
+    publish();
   }
 
   async function readNews() {
@@ -181,6 +193,7 @@ export function createLinkService({ service, session, push, file, pictures }: Li
       session.ask('listFinished', { args: { albumId } }),
     ]);
     if (signal.aborted || isClosed(presence)) return;
+    if (presence?.ok && link()?.isClosed) switchTo(true);
     if (finished?.data) newsAt = askedAt;
     learn({
       ...presence?.data,
@@ -319,14 +332,7 @@ export function createLinkService({ service, session, push, file, pictures }: Li
       await identify();
       const bound = link();
       if (!bound) return NOT_BOUND;
-      if (bound.enabled !== enabled) {
-        bound.enabled = enabled;
-        save();
-        news = { ...news, problem: undefined };
-        if (enabled) void sync();
-        else endWork();
-        publish();
-      }
+      if (bound.enabled !== enabled || bound.isClosed) switchTo(enabled);
       return { ok: true, data: snapshot() };
     },
 

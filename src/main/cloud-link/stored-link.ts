@@ -20,6 +20,8 @@ export interface UploadJob {
 export interface AccountLink {
   binding: CloudLinkBinding;
   enabled: boolean;
+  /** Switched off by the album itself, which may be restored. */
+  isClosed?: boolean;
   /** The photos that the album had back, as far as was known last. */
   uploadedFileNames?: string[];
 }
