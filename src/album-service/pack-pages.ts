@@ -135,19 +135,34 @@ export function servePackPages({ app, database, files, switches }: Service) {
     return RESPONSE_ALREADY_SENT;
   });
 
-  show('/all', async ({ id: packId, album_name: albumName }, c) => {
-    const { outgoing } = c.env as HttpBindings;
+  /** Of whole packs. They may go on for hours. */
+  const downloads = new Set<{ packId: number; end: Promise<void> }>();
+  show('/all', async (pack, c) => {
+    const download = { packId: pack.id, end: sendAll(pack, c.env as HttpBindings) };
+    downloads.add(download);
+    try {
+      await download.end;
+    } finally {
+      downloads.delete(download);
+    }
+    return RESPONSE_ALREADY_SENT;
+  });
+
+  async function sendAll({ id: packId, album_name: albumName }: OpenPack, { outgoing }: HttpBindings) {
     const zip = new ZipFile();
     let reading: ReadStream | undefined;
+    const breakOff = (error: Error) => outgoing.destroy(error);
     for (const { file_name: name, file_key: key } of photosOf(packId)) {
       const path = files.pathOf(key)!;
       const { size, mtime } = await stat(path);
       // Photos are as small as they can be.
-      zip.addReadStreamLazy(name, { size, mtime, compress: false }, (give) =>
-        give(null, (reading = createReadStream(path, { highWaterMark: BLOCK_BYTES }))),
-      );
+      zip.addReadStreamLazy(name, { size, mtime, compress: false }, (give) => {
+        reading = createReadStream(path, { highWaterMark: BLOCK_BYTES });
+        // The album may have been deleted for good.
+        give(null, reading.on('error', breakOff));
+      });
     }
-    zip.on('error', (error: Error) => outgoing.destroy(error));
+    zip.on('error', breakOff);
     // Its types leave out the argument.
     const bytes = await new Promise<number>((resolve) => zip.end(undefined, resolve as () => void));
     outgoing.writeHead(200, {
@@ -158,8 +173,15 @@ export function servePackPages({ app, database, files, switches }: Service) {
     // Whoever leaves needs no answer.
     await pipeline(zip.outputStream, outgoing).catch(() => {});
     reading?.destroy();
-    return RESPONSE_ALREADY_SENT;
-  });
+  }
+
+  return {
+    /** Settles when none of these packs is being downloaded any more. */
+    async downloaded(packIds: readonly number[]) {
+      const ends = [...downloads].filter(({ packId }) => packIds.includes(packId)).map(({ end }) => end);
+      await Promise.allSettled(ends);
+    },
+  };
 }
 
 /** Originals as they came. Photos without one were sent several at once: only their names tell how they follow. */

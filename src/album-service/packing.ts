@@ -30,6 +30,7 @@ const IS_FINISHED = `status IN ('success', 'partial')`;
  */
 export function packingWork(service: Service) {
   const { database, files, albums, now } = service;
+  const pages = servePackPages(service);
   const unfinished = database.prepare<[], PackRow>(
     `SELECT * FROM packs WHERE status IN ('pending', 'running') ORDER BY id LIMIT 1`,
   );
@@ -125,7 +126,11 @@ export function packingWork(service: Service) {
         .run(failed > 0 ? 'partial' : 'success', link_token, password, pack.id);
       return held;
     })();
-    await removeAll(keys);
+    // Clients who are downloading get what they have begun.
+    service.beside(async () => {
+      await pages.downloaded(earlier.map(({ id }) => id));
+      await removeAll(keys);
+    });
   }
 
   let isAtWork = false;
@@ -173,8 +178,6 @@ export function packingWork(service: Service) {
       errorMsg: pack.error,
     };
   }
-
-  servePackPages(service);
 
   return {
     async createPackTask({ albumId }, { userId }) {
