@@ -96,7 +96,9 @@ export function servePackPages({ app, database, files, switches }: Service) {
     const photos = photosOf(pack.id);
     const index = photos.findIndex((photo) => photo.record_id === id);
     const step = (other: PackedPhoto | undefined, text: string) =>
-      other ? html`<a href="${to(`photo/${other.record_id}`)}">${text}</a>` : '';
+      other
+        ? html`<a href="${to(`photo/${other.record_id}`)}">${text}</a>`
+        : html`<span class="none">${text}</span>`;
     return c.html(
       page(
         name,

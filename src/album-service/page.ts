@@ -78,11 +78,25 @@ export function page(title: string, content: ReturnType<typeof html>) {
             /* Upright ones have their heads near the top. */
             object-position: 50% 10%;
           }
+          /* From photo to photo, its links stay under the finger. */
+          main:has(.photo) {
+            display: grid;
+            grid-template: auto minmax(0, 1fr) auto / minmax(0, 1fr);
+            gap: 12px;
+            height: 100vh;
+            height: 100dvh;
+            padding-block: 16px;
+          }
+          main:has(.photo) h1 {
+            margin: 0;
+            overflow: hidden;
+            text-overflow: ellipsis;
+            white-space: nowrap;
+          }
           .photo img {
-            display: block;
-            max-width: 100%;
-            max-height: calc(100vh - 140px);
-            margin: 0 auto 16px;
+            width: 100%;
+            height: 100%;
+            object-fit: scale-down;
           }
           nav {
             display: flex;
@@ -92,6 +106,9 @@ export function page(title: string, content: ReturnType<typeof html>) {
           }
           .photo + nav {
             justify-content: center;
+          }
+          nav .none {
+            opacity: 0.4;
           }
           a {
             color: var(--accent);
