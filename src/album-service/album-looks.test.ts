@@ -147,7 +147,13 @@ test('members see each other without their numbers, until the owner removes them
   expect(await members(owner)).toMatchObject([{ isOwner: true }, { isOwner: false, phone: '13900139000' }]);
   expect(await members(helper)).toMatchObject([{ phone: '138****8000' }, { phone: '139****9000' }]);
   const args = { albumId, userId: helper.userId };
+  const codeOf = async (who: typeof owner) =>
+    (await who.ask('findAlbum', { args: { albumId } })).data?.invitationCode ?? '';
+  const known = await codeOf(helper);
   expect((await helper.ask('removeAlbumMember', { args })).ok).toBe(false);
   expect((await owner.ask('removeAlbumMember', { args })).ok).toBe(true);
-  expect((await helper.ask('findAlbum', { args: { albumId } })).ok).toBe(false);
+  expect(await codeOf(helper)).toBe('');
+  const join = async (inviteCode: string) =>
+    (await helper.ask('joinAlbumByInviteCode', { args: { inviteCode } })).ok;
+  expect([await join(known), await join(await codeOf(owner))]).toEqual([false, true]);
 });

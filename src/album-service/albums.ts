@@ -2,8 +2,9 @@ import type { ServiceAlbum } from '#shared/album-service-wire';
 import type { NewCloudAlbum } from '#shared/cloud-album-types';
 import type { CloudAlbumSummary, DeletedCloudAlbum } from '#shared/cloud-link-types';
 import type { AlbumRow } from './album-access';
+import { newInvitationCode } from './members';
 import { WAITS_FOR_DEVICE } from './originals';
-import { readableCode, typedCode } from './readable-code';
+import { typedCode } from './readable-code';
 import { Refusal } from './refusal';
 import type { RequestWork } from './requests';
 import type { Service } from './service';
@@ -163,10 +164,6 @@ const detailOf = (album: AlbumRow, userId: number): ServiceAlbum => ({
 export function addAlbum({ database, now }: Service, ownerId: number, album: NewCloudAlbum): number {
   const name = String(album.albumName ?? '').trim();
   if (!name) throw new Refusal('请填写相册名称');
-  const isTaken = database.prepare('SELECT 1 FROM albums WHERE invitation_code = ?');
-  let code: string;
-  do code = readableCode(8);
-  while (isTaken.get(code));
   return database.transaction(() => {
     const { lastInsertRowid } = database
       .prepare(
@@ -183,7 +180,7 @@ export function addAlbum({ database, now }: Service, ownerId: number, album: New
         album.description ?? '',
         Number(album.enableManualRetouch === true),
         Number(album.enableAiRetouch === true),
-        code,
+        newInvitationCode(database),
         now(),
       );
     database

@@ -1,6 +1,17 @@
+import type { ServiceDatabase } from './database';
+import { readableCode } from './readable-code';
 import { Refusal } from './refusal';
 import type { RequestWork } from './requests';
 import type { Service } from './service';
+
+/** With which others join an album. */
+export function newInvitationCode(database: ServiceDatabase): string {
+  const isTaken = database.prepare('SELECT 1 FROM albums WHERE invitation_code = ?');
+  let code: string;
+  do code = readableCode(8);
+  while (isTaken.get(code));
+  return code;
+}
 
 /** Who works on an album: its owner first, then those who joined. */
 export function memberWork({ database, albums }: Service) {
@@ -30,6 +41,10 @@ export function memberWork({ database, albums }: Service) {
         .prepare('DELETE FROM members WHERE album_id = ? AND user_id = ?')
         .run(id, memberId);
       if (changes === 0) throw new Refusal('该成员已不在相册中', 404);
+      // The one that they know would let them in again.
+      database
+        .prepare('UPDATE albums SET invitation_code = ? WHERE id = ?')
+        .run(newInvitationCode(database), id);
     },
   } satisfies Partial<RequestWork>;
 }

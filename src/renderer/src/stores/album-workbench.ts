@@ -228,6 +228,15 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
     if (project) Object.assign(project, fields);
   }
 
+  /** The album gets a new one when a member is removed. */
+  async function readInvitationCode(id: number) {
+    const answer = await cloudLink.findAlbumMedia(id);
+    if (!answer.ok) return;
+    const { invitationCode } = answer.detail;
+    tellProject(id, { invitationCode });
+    if (albumId.value === id && detail.value) detail.value = { ...detail.value, invitationCode };
+  }
+
   /** The album may have it in a moment: a draft that is like what was there before still has to be sent. */
   let onItsWay: { epoch: number; draft: AlbumDetailDraft; browseDraft: AlbumBrowseDraft } | undefined;
 
@@ -529,6 +538,7 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
     scheduleSave,
     load,
     readBeside,
+    readInvitationCode,
     loadPresets,
     flushSave,
     applyRetouchMode,
