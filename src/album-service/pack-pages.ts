@@ -65,7 +65,10 @@ export function servePackPages({ app, database, files, switches }: Service) {
   ) =>
     show(`/${path}/:id`, (pack, c) => {
       const photo = photoOf.get(pack.id, Number(c.req.param('id')));
-      return photo ? answer(photo, pack, c) : c.notFound();
+      if (photo) return answer(photo, pack, c);
+      // The client may have opened the overview before it was hidden.
+      const back = html`<a href="${linksOf(pack)('')}">查看全部照片</a>`;
+      return c.html(page('照片已不在相册中', back), 404);
     });
 
   show('', (pack, c) => {

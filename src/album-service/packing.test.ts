@@ -162,7 +162,7 @@ test('what is hidden or rejected is gone from the client at once, also when noth
   const [, id] = /photo\/(\d+)/.exec(await open())!;
   await owner.ask('batchUpdatePhotoMeta', { args: { albumId, fileNames: [fileNames[0]], hidden: true } });
   expect(await open()).toContain('共 1 张');
-  expect(await open(`/file/${id}`)).toContain('404');
+  expect(await open(`/file/${id}`)).toContain('照片已不在相册中');
   expect((await open('/all')).includes('a.jpg')).toBe(false);
   await owner.ask('batchUpdatePhotoMeta', { args: { albumId, fileNames: [fileNames[1]], rejected: true } });
   expect(await open()).toContain('共 0 张');
