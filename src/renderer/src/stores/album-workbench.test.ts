@@ -16,6 +16,7 @@ vi.stubGlobal('localStorage', {
 });
 
 const ALBUM = {
+  ownerUserId: 1,
   albumName: '婚礼',
   activityStartTime: '2026-07-20T00:00:07+08:00',
   activityEndTime: '2026-07-21T00:00:00+08:00',
@@ -164,6 +165,16 @@ test('who leaves hears of what was refused, and finds it again in that album alo
   expect([workbench.saveStatus, sent.at(-1)?.description]).toEqual(['saved', 'a']);
   await workbench.load(left);
   expect(workbench.saveStatus).toBe('clean');
+});
+
+test('a member’s change, which the owner’s album refuses, is gone on the next visit', async () => {
+  useAuthStore().applySession({ token: 't', user: { id: 2 } });
+  const workbench = await opened();
+  answers.push(() => ({ ok: false, message: '只有相册主人可以进行此操作' }));
+  workbench.patchDraft({ description: 'a' });
+  workbench.leave();
+  await workbench.load(lastId);
+  expect([workbench.saveStatus, workbench.draft.description]).toEqual(['clean', '']);
 });
 
 test('what could not be saved before the application ended stands on the page again, beside what has come', async () => {

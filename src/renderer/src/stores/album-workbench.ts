@@ -187,10 +187,12 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
     storeRecord(UNSAVED_KEY, '[album] failed to store unsaved settings', () => unsaved, [where]);
   }
 
+  /** The album of somebody else will never take them. */
+  const isWorthKeeping = () => isDirty.value && detail.value !== null && cloudLink.isOwnAlbum(detail.value);
   const keepDrafts = () =>
     keepUnsaved(
       place,
-      isDirty.value
+      isWorthKeeping()
         ? {
             detail: changesOf(draft.value, baseline.value),
             browse: changesOf(browseDraft.value, browseBaseline.value),

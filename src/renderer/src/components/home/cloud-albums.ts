@@ -1,5 +1,4 @@
 import { ref, shallowRef } from 'vue';
-import type { CloudAlbumDetail } from '#shared/cloud-album-types';
 import type { ProjectRecord } from '#shared/library-types';
 import { useAuthStore } from '../../stores/auth';
 import { useCloudLinkStore } from '../../stores/cloud-link';
@@ -62,14 +61,11 @@ export function useCloudAlbums(tell: (text: string) => void) {
     return undefined;
   }
 
-  const isOwn = ({ ownerUserId }: CloudAlbumDetail) =>
-    !(ownerUserId > 0) || auth.user?.id === undefined || ownerUserId === auth.user.id;
-
   /** Null when the album has the name; else why not, empty when that was told already. */
   async function renameAlbum(project: ProjectRecord, albumName: string): Promise<string | null> {
     const detail = await readDetail(project);
     if (!detail) return '';
-    if (!isOwn(detail)) return '只有相册主人可以重命名相册';
+    if (!cloudLink.isOwnAlbum(detail)) return '只有相册主人可以重命名相册';
     const { albumId, activityStartTime, activityEndTime, albumAddress, description } = detail;
     const answer = await cloudLink.updateAlbumDetail({
       albumId,
@@ -105,7 +101,7 @@ export function useCloudAlbums(tell: (text: string) => void) {
     async configure(project: ProjectRecord) {
       const detail = await readDetail(project);
       if (!detail) return;
-      if (!isOwn(detail)) return tell('只有相册主人可以修改开场配置');
+      if (!cloudLink.isOwnAlbum(detail)) return tell('只有相册主人可以修改开场配置');
       wizardProject.value = project;
       isWizardShown.value = true;
     },

@@ -1,4 +1,4 @@
-import type { NewCloudAlbum } from '#shared/cloud-album-types';
+import type { CloudAlbumDetail, NewCloudAlbum } from '#shared/cloud-album-types';
 import { useAuthStore } from '../auth';
 import {
   ask,
@@ -16,6 +16,12 @@ import {
 import { state } from './state';
 
 /** An album begins, is joined, is handed over, and ends. */
+
+/** Only its owner may change it. */
+export function isOwnAlbum({ ownerUserId }: CloudAlbumDetail): boolean {
+  const { user } = useAuthStore();
+  return !(ownerUserId > 0) || user?.id === undefined || ownerUserId === user.id;
+}
 
 export async function createAlbum(album: NewCloudAlbum) {
   state.message = null;
