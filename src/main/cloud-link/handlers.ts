@@ -43,6 +43,11 @@ export function cloudLinkHandlers({ service, session, link, push, shell, deviceI
     'cloudLink:retry': ({ itemId }) => link.retry(itemId),
     'cloudLink:upload': ({ albumId, jobs }) => link.upload(albumId, jobs),
 
+    'cloudLink:trashCloudAlbum': async ({ token, albumId }) => {
+      const answer = await service.ask('trashCloudAlbum', { token, args: { albumId } });
+      if (answer.ok) link.rest(albumId);
+      return answer;
+    },
     'cloudLink:listAlbums': async (token, scope) =>
       withData(
         await service.ask('listAlbums', { token, args: { scope: scope === 'all' ? 'all' : 'manual' } }),

@@ -274,6 +274,10 @@ test('the binding belongs to its account; the download rests while the album is 
   await owner.ask('restoreDeletedAlbum', { args: { albumId: album.albumId } });
   await link.pollNow();
   expect(link.snapshot(), 'guests go on sending').toMatchObject({ enabled: true });
+  link.rest(album.albumId);
+  expect(link.snapshot()).toMatchObject({ enabled: false, binding: {} });
+  await link.pollNow();
+  expect(link.snapshot().enabled).toBe(true);
   await link.setEnabled(false);
   await link.pollNow();
   expect(link.snapshot().enabled, 'the user wants no more').toBe(false);

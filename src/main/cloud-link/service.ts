@@ -336,6 +336,15 @@ export function createLinkService({ service, session, push, file, pictures }: Li
       return { ok: true, data: snapshot() };
     },
 
+    /** While the album lies in the trash. Its owner has just put it there, and needn't be told. */
+    rest(albumId: number) {
+      const bound = link();
+      if (bound?.binding.albumId !== albumId || !bound.enabled) return;
+      switchTo(false);
+      bound.isClosed = true;
+      save();
+    },
+
     async pollNow(): Promise<AuthResult<CloudLinkSnapshot>> {
       await identify();
       if (!link()) return NOT_BOUND;
