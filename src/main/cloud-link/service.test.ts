@@ -214,6 +214,19 @@ test('a photo that waited to be sent takes the place of what came meanwhile only
   link.retry(rows.get(unseen)!.id);
   await vi.waitFor(() => expect(statusOf(unseen)).toBe('success'));
   expect(await inAlbum()).toEqual(['here', 'here']);
+
+  // The export of a batch takes long, and the link has heard of the other machine's photo meanwhile.
+  const seenAt = Date.now() - 1000;
+  service.clock.now = Date.now();
+  const file = await write('elsewhere');
+  const args = { albumId: album.albumId, originalFileName: seen, fileName: 'a.jpg' };
+  await helper.upload('uploadFinished', { file, args });
+  await link.pollNow();
+  const batch = jobs.map((job) => ({ ...job, seenAt }));
+  expect((await link.upload(album.albumId, batch)).data).toEqual({ succeeded: 1, failed: 1 });
+  expect(await inAlbum()).toEqual(['elsewhere', 'here']);
+  link.retry(rows.get(seen)!.id);
+  await vi.waitFor(async () => expect(await inAlbum()).toEqual(['here', 'here']));
 });
 
 test('a photo that somebody waits for goes up before hundreds of others', async () => {

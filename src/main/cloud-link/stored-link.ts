@@ -15,6 +15,8 @@ export interface UploadJob {
   originalFileName: string;
   /** When this machine last saw, before the export, what the album had. */
   seenAt?: number;
+  /** Others may have sent the photo while the batch was exported. */
+  isOfBatch?: boolean;
 }
 
 export interface AccountLink {

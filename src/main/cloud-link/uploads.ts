@@ -1,5 +1,5 @@
 import { canonicalJpgName, photoNameKey, resolveUploadFileName } from '#shared/album-photo-names';
-import type { CloudTransferItem, CloudUploadAnswer } from '#shared/cloud-link-types';
+import type { CloudTransferItem, CloudUploadAnswer, CloudUploadJob } from '#shared/cloud-link-types';
 import { errorCode } from '#shared/error-message';
 import { extensionOf, fileNameOf } from '#shared/photo-files';
 import { createQueues } from '#shared/queues';
@@ -59,9 +59,10 @@ export function createUploads({ service, session, transfers, jobs, save, onSent 
   }
 
   /** True when the album has the photo. */
-  async function send(job: UploadJob, signal: AbortSignal, isLate: boolean): Promise<boolean> {
+  async function send(job: UploadJob, signal: AbortSignal, isResumed: boolean): Promise<boolean> {
     const row = rowOf(job);
-    const { albumId, localPath, originalFileName, seenAt = 0 } = job;
+    const { albumId, localPath, originalFileName, seenAt = 0, isOfBatch = false } = job;
+    const isLate = isResumed || isOfBatch;
     // It has been exported anew meanwhile.
     if (!jobs.includes(job)) return true;
     // The session under which it waited has ended: it is no business of the next one.
@@ -100,7 +101,8 @@ export function createUploads({ service, session, transfers, jobs, save, onSent 
 
   function refuse(job: UploadJob, error: string, isLate: boolean): false {
     transfers.put({ ...rowOf(job), status: 'failed', error, isLate });
-    refused.set(job.id, job);
+    // Whoever tries it again wants to replace what is there.
+    refused.set(job.id, { ...job, isOfBatch: false });
     forget(job);
     return false;
   }
@@ -123,15 +125,11 @@ export function createUploads({ service, session, transfers, jobs, save, onSent 
   }
 
   return {
-    add(
-      userId: number,
-      albumId: number,
-      photos: readonly { localPath: string; originalFileName: string }[],
-      seenAt: number,
-    ) {
-      const added = photos.map(({ localPath, originalFileName }): UploadJob => {
+    add(userId: number, albumId: number, photos: readonly CloudUploadJob[], knownAt: number) {
+      const added = photos.map(({ localPath, originalFileName, seenAt }): UploadJob => {
         const name = fileNameOf(originalFileName || localPath);
-        return { id: uploadId(albumId, name), userId, albumId, localPath, originalFileName: name, seenAt };
+        const photo = { id: uploadId(albumId, name), userId, albumId, localPath, originalFileName: name };
+        return { ...photo, seenAt: seenAt ?? knownAt, isOfBatch: seenAt !== undefined };
       });
       const ids = new Set(added.map(({ id }) => id));
       jobs.splice(0, jobs.length, ...jobs.filter(({ id }) => !ids.has(id)), ...added);
