@@ -205,13 +205,18 @@ export interface CorrectionShare {
   mask?: MattePlane;
 }
 
+export interface CorrectionOptions {
+  /** What is in the frame already. Where it took away the same, only the rest is left to do. */
+  earlier?: readonly CorrectionShare[];
+}
+
 /** Answers the buffer given if nothing is to change. */
 export function correctLight(
   rgb: Float32Array,
   width: number,
   height: number,
   corrections: readonly CorrectionShare[],
-  options?: PhotoWorkOptions,
+  options?: PhotoWorkOptions & CorrectionOptions,
 ): Promise<Float32Array>;
 
 export function correctLight(
@@ -219,7 +224,7 @@ export function correctLight(
   width: number,
   height: number,
   corrections: readonly CorrectionShare[],
-  options: AtOnce & Pick<ColorGradeOptions, 'photoToBuffer'>,
+  options: AtOnce & Pick<ColorGradeOptions, 'photoToBuffer'> & CorrectionOptions,
 ): Float32Array;
 
 /** What led from one picture of a whole photo to another, where the mask counts. */

@@ -38,6 +38,17 @@ test('a correction multiplies the light, as far as it is wanted, and nothing bey
   expect(correctLight(rgb, SIZE, SIZE, [], { atOnce: true })).toBe(rgb);
 });
 
+test.each([
+  { what: 'what is gone already is not taken again', before: 1, wanted: 1, stops: 0 },
+  { what: 'of what is left, each takes its share', before: 0.5, wanted: 0.5, stops: 0.25 },
+  { what: 'a change the other way is no help', before: -1, wanted: 1, stops: 1 },
+])('after an earlier tool: $what', ({ before, wanted, stops }) => {
+  const earlier = [{ correction, strength: before }];
+  const share = { correction, strength: wanted };
+  const frame = correctLight(grey(SIZE), SIZE, SIZE, [share], { atOnce: true, earlier });
+  expect(light(frame, 3 * (SIZE * 74 + 74))).toBeCloseTo(2 ** -stops, 4);
+});
+
 test('a small frame, and a turned one, look like the large one', async () => {
   const whole = await correctLight(grey(SIZE), SIZE, SIZE, [{ correction, strength: 1 }]);
   const small = await correctLight(grey(50), 50, 50, [{ correction, strength: 1 }]);

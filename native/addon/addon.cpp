@@ -231,13 +231,15 @@ Napi::Value toneSkin(const Napi::CallbackInfo& info) {
 /** (rgb, width, height, corrections, options, cancelled?) → the picture in its new light, or the promise of it. */
 Napi::Value correctLight(const Napi::CallbackInfo& info) {
   const FrameCall call(info);
-  std::vector<LightCorrection> corrections =
-      readCorrections(info[3], call.options.Get("photoToBuffer"), call.width, call.height);
+  const auto read = [&](const Napi::Value& list) {
+    return readCorrections(list, call.options.Get("photoToBuffer"), call.width, call.height);
+  };
+  std::vector<LightCorrection> corrections = read(info[3]), earlier = read(call.options.Get("earlier"));
   if (corrections.empty()) return call.rgb;
   return call.start(
       [&](float* corrected) {
-        return std::vector{
-            lightCorrectionPass(call.rgb.Data(), corrected, call.width, call.height, std::move(corrections))};
+        return std::vector{lightCorrectionPass(call.rgb.Data(), corrected, call.width, call.height,
+                                               std::move(corrections), std::move(earlier))};
       },
       true);
 }

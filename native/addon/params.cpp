@@ -333,6 +333,7 @@ std::vector<LightCorrection> readCorrections(const Napi::Value& value, const Nap
                                              int height) {
   constexpr double far = 1e9;
   std::vector<LightCorrection> corrections;
+  if (value.IsUndefined()) return corrections;
   const auto list = value.As<Napi::Array>();
   for (uint32_t i = 0; i < list.Length(); i++) {
     const Napi::Object entry = list.Get(i).ToObject(), record = entry.Get("correction").ToObject();
@@ -349,7 +350,8 @@ std::vector<LightCorrection> readCorrections(const Napi::Value& value, const Nap
     }
     correction.cells = cells.As<Napi::Int8Array>().Data();
     correction.channels = length == count ? 1 : 3;
-    correction.step = float(readNumber(entry, "strength") * readNumber(record, "range") / 127);
+    correction.strength = float(readNumber(entry, "strength"));
+    correction.step = correction.strength * float(readNumber(record, "range") / 127);
     const double left = readNumber(area, "left"), top = readNumber(area, "top");
     const double right = readNumber(area, "right"), bottom = readNumber(area, "bottom");
     const double across = correction.width / (right - left), down = correction.height / (bottom - top);

@@ -103,15 +103,42 @@ bool add(const LightCorrection& from, const Strip& strip, Stops& stops) {
   return upright ? addUpright(from, strip, share, stops) : addTurned(from, strip, share, stops);
 }
 
+void clear(Stops& stops, int count) {
+  for (float* channel : stops) std::fill_n(channel, count, 0.f);
+}
+
+/** The same share of what is left: both tools have found it in the photo as it was. */
+void addRest(const Stops& found, const Stops& done, float strength, int count, Stops& stops) {
+  for (int c = 0; c < 3; c++) {
+    for (int i = 0; i < count; i++) {
+      const float all = found[c][i];
+      stops[c][i] += all - limited(strength * done[c][i], smaller(all, 0.f), larger(all, 0.f));
+    }
+  }
+}
+
 }  // namespace
 
 Pass lightCorrectionPass(const float* rgb, float* corrected, int width, int height,
-                         std::vector<LightCorrection> corrections) {
+                         std::vector<LightCorrection> corrections, std::vector<LightCorrection> earlier) {
   return changePixels(rgb, corrected, width, height, [=](Strip& strip, auto load) {
-    Stops stops;
-    for (float* channel : stops) std::fill_n(channel, strip.count, 0.f);
-    bool any = false;
-    for (const LightCorrection& correction : corrections) any |= add(correction, strip, stops);
+    Stops stops, found, done;
+    clear(stops, strip.count);
+    bool any = false, knowsDone = false;
+    for (const LightCorrection& correction : corrections) {
+      if (earlier.empty()) {
+        any |= add(correction, strip, stops);
+        continue;
+      }
+      clear(found, strip.count);
+      if (!add(correction, strip, found)) continue;
+      if (!knowsDone) {
+        clear(done, strip.count);
+        for (const LightCorrection& one : earlier) add(one, strip, done);
+      }
+      any = knowsDone = true;
+      addRest(found, done, correction.strength, strip.count, stops);
+    }
     if (!any) return false;
     load();
     float* const channels[] = {strip.r, strip.g, strip.b};

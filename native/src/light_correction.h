@@ -14,6 +14,8 @@ struct LightCorrection {
   int width = 0, height = 0, channels = 1;
   /** Stops for one step of a cell, at the strength wanted. */
   float step = 0;
+  /** 1 for all of it. */
+  float strength = 1;
   /** From the buffer's pixels to the cells. */
   AffineMap toCells;
   /** In cells, where the photo ends: there the last ones go on. Elsewhere nothing changes beyond them. */
@@ -22,9 +24,12 @@ struct LightCorrection {
   PhotoPlane mask;
 };
 
-/** Both buffers hold `width` × `height` pixels of three floats, may be the same, and must outlive the job. */
+/**
+ * Both buffers hold `width` × `height` pixels of three floats, may be the same, and must outlive the job. `earlier` are
+ * in the picture already: what they took away is not taken away again.
+ */
 Pass lightCorrectionPass(const float* rgb, float* corrected, int width, int height,
-                         std::vector<LightCorrection> corrections);
+                         std::vector<LightCorrection> corrections, std::vector<LightCorrection> earlier = {});
 
 /** Fills three cells for each pixel with what led from one frame to the other; 127 stands for `range` stops. */
 Pass correctionBetweenPass(const float* before, const float* after, int8_t* cells, int width, int height,

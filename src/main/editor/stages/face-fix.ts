@@ -4,7 +4,7 @@ import { inPlace, withoutSkin, type Stage } from './stage';
 export const faceFixStage: Stage = {
   reach: () => 0,
   async run(frame, params, context) {
-    const { shine, darkCircles, neckLines } = context.findings;
+    const { shine, darkCircles, neckLines, skinRetouch } = context.findings;
     const tools = [
       [params.deoilStrength, shine],
       [params.darkCircleStrength, darkCircles],
@@ -17,7 +17,10 @@ export const faceFixStage: Stage = {
     const { rgb, width, height } = frame;
     const missing = wanted.some(([, corrections]) => corrections === undefined);
     const start = performance.now();
-    const corrected = await correctLight(rgb, width, height, shares, inPlace(frame, context));
+    // Evened skin has lost some of its shine and its shadows already: taken away twice, they left bruises and pale spots.
+    const evened = params.skinRetouchStrength ?? 0;
+    const earlier = skinRetouch && evened > 0 ? [{ correction: skinRetouch, strength: evened }] : undefined;
+    const corrected = await correctLight(rgb, width, height, shares, { ...inPlace(frame, context), earlier });
     const isNeckAlone = wanted.length === 1 && wanted[0][1] === neckLines;
     return {
       rgb: corrected,
