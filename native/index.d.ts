@@ -341,6 +341,8 @@ export function findClothFolds(
 export interface BackgroundEdit {
   /** For the first three. */
   person?: MattePlane;
+  /** The same strand by strand; without it, `person` serves. */
+  cutOut?: MattePlane;
   /** Towards the background without anything in it, as it looks in this frame; of its details only the grain stays. */
   cleanup?: { strength: number; plain: RgbFrame };
   /** `lift` tells by how many doublings of its encoded values each place is lifted to the light of the rest. */
@@ -349,8 +351,6 @@ export interface BackgroundEdit {
     opacity: number;
     colour: readonly number[];
     blend: BackgroundBlend;
-    /** People strand by strand; without it, `person` serves. */
-    cutOut?: MattePlane;
     border?: MatteBorder;
     /** People with the softest edge, which lies within them, and how much of that softness is wanted. */
     softPerson?: MattePlane;

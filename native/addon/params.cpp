@@ -209,6 +209,7 @@ BackgroundEdit readBackgroundEdit(const Napi::Object& record, const Napi::Value&
   };
   BackgroundEdit edit;
   edit.person = plane(record.Get("person"));
+  edit.cutOut = plane(record.Get("cutOut"));
   if (const Napi::Value part = record.Get("cleanup"); part.IsObject() && edit.person) {
     const auto cleanup = part.As<Napi::Object>();
     edit.cleanup = float(readNumber(cleanup, "strength"));
@@ -223,7 +224,6 @@ BackgroundEdit readBackgroundEdit(const Napi::Object& record, const Napi::Value&
   if (const Napi::Value part = record.Get("fill"); part.IsObject() && edit.person) {
     const auto fill = part.As<Napi::Object>();
     edit.fill = float(readNumber(fill, "opacity"));
-    edit.cutOut = plane(fill.Get("cutOut"));
     edit.aroundPeople = border(fill.Get("border"));
     edit.softPerson = plane(fill.Get("softPerson"));
     edit.feather = edit.softPerson ? float(readNumber(fill, "feather")) : 0;

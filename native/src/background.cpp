@@ -17,8 +17,14 @@ struct Run {
   alignas(64) float behind[capacity];
 };
 
-/** Mattes of people are softer than their outline: beside it, much of the background would stay as it was. */
-inline float shareBehind(float person) { return 1 - smoothStep(0.2f, 0.8f, person); }
+/** How much of each pixel shows people. */
+void readPeople(const BackgroundEdit& edit, int x, int y, int count, float* shares) {
+  if (edit.cutOut) return edit.cutOut.read(x, y, count, shares);
+  edit.person.read(x, y, count, shares);
+  // Mattes of people are softer than their outline: beside it, much of the background would stay as it was.
+#pragma GCC ivdep
+  for (int i = 0; i < count; i++) shares[i] = smoothStep(0.2f, 0.8f, shares[i]);
+}
 
 /** Differences to the pixels around that are smaller are grain; larger ones are what should go. */
 constexpr float grain = 0.014f;
@@ -183,13 +189,7 @@ void fillBehind(const BackgroundEdit& edit, Run& run, const float* person, const
 void fill(const BackgroundEdit& edit, Run& run) {
   // How much of each pixel is a person's, and how much of that is left once the edge is soft.
   alignas(64) float person[capacity], left[capacity], soft[capacity];
-  if (edit.cutOut) {
-    edit.cutOut.read(run.x, run.y, run.count, person);
-  } else {
-    edit.person.read(run.x, run.y, run.count, person);
-#pragma GCC ivdep
-    for (int i = 0; i < run.count; i++) person[i] = 1 - shareBehind(person[i]);
-  }
+  readPeople(edit, run.x, run.y, run.count, person);
   std::copy_n(person, run.count, left);
   if (edit.feather > 0) {
     edit.softPerson.read(run.x, run.y, run.count, soft);
@@ -242,9 +242,9 @@ Pass backgroundPass(const float* rgb, float* changed, int width, int height, con
                   for (int c = 0; c < 3; c++) run.colour[c][i] = from[3 * i + c];
                 }
                 if (edit.cleanup > 0 || edit.evenLight > 0) {
-                  edit.person.read(x, y, run.count, run.behind);
+                  readPeople(edit, x, y, run.count, run.behind);
 #pragma GCC ivdep
-                  for (int i = 0; i < run.count; i++) run.behind[i] = shareBehind(run.behind[i]);
+                  for (int i = 0; i < run.count; i++) run.behind[i] = 1 - run.behind[i];
                 }
                 if (edit.cleanup > 0) cleanUp(edit, rgb, width, height, run);
                 if (edit.evenLight > 0) evenLight(edit, run);

@@ -22,6 +22,8 @@ struct Border {
 struct BackgroundEdit {
   /** 1 on people; for the next three. */
   PhotoPlane person;
+  /** The same strand by strand; without it, the coarser plane serves. */
+  PhotoPlane cutOut;
 
   /** Towards the background without anything in it, as it looks in this frame; of its details only the grain stays. */
   float cleanup = 0;
@@ -34,8 +36,6 @@ struct BackgroundEdit {
   float fill = 0;
   std::array<float, 3> colour{};
   Blend blend = Blend::normal;
-  /** People strand by strand; without it, the coarser plane serves. */
-  PhotoPlane cutOut;
   Border aroundPeople;
   /** People with the softest edge, which lies within them, and how much of that softness is wanted. */
   PhotoPlane softPerson;

@@ -117,9 +117,9 @@ const TABLE = [
     category: 'image',
     hasWork: (params) => changesBackground(params) || replacesSky(params),
     needs: (params) => [
-      ...(changesBackground(params) ? (['person'] as const) : []),
+      ...(changesBackground(params) ? (['person', 'cutOut'] as const) : []),
       ...(cleansBackground(params) ? (['backdrop'] as const) : []),
-      ...(params.bgReplaceColor ? (['cutOut', 'personBorder'] as const) : []),
+      ...(params.bgReplaceColor ? (['personBorder'] as const) : []),
       ...(replacesSky(params) ? (['sky', 'skyBorder'] as const) : []),
     ],
     // A local slider moves without all that comes before.

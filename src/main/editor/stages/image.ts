@@ -44,9 +44,12 @@ async function editOf(params: Partial<ProcessParams>, context: RenderContext): P
   const edit: BackgroundEdit = {};
   const person = findings.person && carry.plane(findings.person);
   const backdrop = findings.backdrop;
+  if (person && (backdrop || beauty.bgReplaceColor)) {
+    edit.person = person;
+    edit.cutOut = findings.cutOut ? carry.plane(findings.cutOut) : undefined;
+  }
   if (person && backdrop) {
     const { bgCleanupStrength, bgEvenLightStrength } = beauty;
-    edit.person = person;
     if (bgCleanupStrength > 0)
       edit.cleanup = {
         strength: bgCleanupStrength,
@@ -58,12 +61,10 @@ async function editOf(params: Partial<ProcessParams>, context: RenderContext): P
     const { bgReplaceColor, bgReplaceOpacity, bgReplaceBlend, bgReplaceFeather } = beauty;
     // Softened as it was found, and carried after that: a face slider moves without another softening.
     const fill = fillOf(findings.person, bgReplaceColor, bgReplaceOpacity, bgReplaceBlend, bgReplaceFeather);
-    edit.person = person;
     if (fill) {
       const softPerson = fill.softPerson && carry.plane(fill.softPerson);
-      const cutOut = findings.cutOut ? carry.plane(findings.cutOut) : undefined;
       const border = await borderAlong(findings.personBorder, params, context);
-      edit.fill = { ...fill, softPerson, cutOut, border };
+      edit.fill = { ...fill, softPerson, border };
     }
   }
   if (findings.sky && replacesSky(params)) {

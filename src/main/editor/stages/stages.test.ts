@@ -141,6 +141,25 @@ test('what replaces a background has all the colours of the picture, the automat
   }
 });
 
+test.each<[string, Partial<ProcessParams>]>([
+  ['clean-up', { bgCleanupStrength: 1 }],
+  ['even light', { bgEvenLightStrength: 1 }],
+  ['new background', { bgReplaceColor: '#ffffff' }],
+])('%s reaches as far as people are cut out, not only to their coarse mask', async (_, params) => {
+  const [width, height] = [40, 30];
+  const grey = (value: number) => new Float32Array(3 * width * height).fill(value);
+  const halves = (left: number, right: number) => ({
+    data: Float32Array.of(left, right),
+    width: 2,
+    height: 1,
+  });
+  const backdrop = { plain: { rgb: grey(0.8), width, height }, lift: halves(1, 1) };
+  const findings: Findings = { person: halves(1, 1), cutOut: halves(1, 0), backdrop };
+  const { rgb } = await applyEdit({ rgb: grey(0.4), width, height }, params, { findings });
+  expect(rgb[3 * 15 * width]).toBeCloseTo(0.4, 4);
+  expect(rgb[3 * 16 * width - 1]).toBeGreaterThan(0.6);
+});
+
 test('a new background is the same where the picture is finished in memory for a file', async () => {
   const [width, height] = [40, 30];
   const grey = (size: number) => new Float32Array(3 * size).fill(0.4);
