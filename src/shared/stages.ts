@@ -48,7 +48,8 @@ const isMoved =
     keys.some((key) => (params[key] ?? 0) > 0);
 
 const cleansBackground = isMoved('bgCleanupStrength', 'bgEvenLightStrength');
-const changesBackground = (params: Params) => Boolean(params.bgReplaceColor) || cleansBackground(params);
+export const changesBackground = (params: Params) =>
+  Boolean(params.bgReplaceColor) || cleansBackground(params);
 
 const TABLE = [
   {

@@ -2,6 +2,7 @@ import type { FaceGeom } from '#shared/face-geom';
 import type { Findings } from '#shared/findings';
 import type { LocalMaskSources } from '#shared/local-mask-types';
 import type { MattePlane } from '#shared/matte-types';
+import { resampleMask } from './local-mask';
 import type { Carry } from './stages/carry';
 
 export { maskNeedsFromLayers } from '#shared/local-mask-needs';
@@ -21,6 +22,23 @@ export function localMaskSources(
     faceGeoms: facesIn(faces ?? [], carry),
     artifacts: Object.fromEntries(Object.entries(selections).map(([id, found]) => [id, carry.plane(found)])),
   };
+}
+
+const outlined = new WeakMap<object, { by: MattePlane; plane: MattePlane }>();
+
+/** For a changed background: masks of people that are softer than their outline would leave a glow on it. */
+export function withinOutline(findings: Findings): Findings {
+  const { cutOut, skin } = findings;
+  if (!cutOut) return findings;
+  if (!skin) return { ...findings, person: cutOut };
+  let within = outlined.get(skin);
+  if (within?.by !== cutOut) {
+    const { width, height } = cutOut;
+    const data = resampleMask(skin.data, skin.width, skin.height, width, height);
+    for (let at = 0; at < data.length; at++) data[at] = Math.min(data[at], cutOut.data[at]);
+    outlined.set(skin, (within = { by: cutOut, plane: { data, width, height } }));
+  }
+  return { ...findings, person: cutOut, skin: within.plane };
 }
 
 const carried = new WeakMap<Carry, WeakMap<object, FaceGeom[]>>();

@@ -2,12 +2,13 @@ import { isDrawnMask } from '#shared/drawn-mask';
 import type { Findings } from '#shared/findings';
 import { hasLocalRadialBlur, workingLocalLayers, type LocalAdjustmentLayer } from '#shared/local-adjustment';
 import type { Size } from '#shared/rect';
+import { changesBackground } from '#shared/stages';
 import { findingsForMasks } from '#shared/local-mask-needs';
 import type { LocalMaskSources } from '#shared/local-mask-types';
 import { selectedThings } from '../findings/things';
 import { applyLocalAdjustments, looksAround } from '../local-adjust';
 import { radialBlurReach } from '../radial-blur';
-import { localMaskSources } from '../mask-context-builder';
+import { localMaskSources, withinOutline } from '../mask-context-builder';
 import { photoIn, type Stage } from './stage';
 
 /** Such a range has its middle, about which its streaks turn, in the whole photo alone. */
@@ -39,7 +40,8 @@ export const localStage: Stage = {
     const { findings, carry, photoToBuffer, placement, signal, background, takeSpare, giveBack } = context;
     const layers = workingLocalLayers(params);
     const selections = findings.things ? await selectedThings(findings.things, layers) : {};
-    const masks = localMaskSources(findings, carry, selections);
+    const found = changesBackground(params) ? withinOutline(findings) : findings;
+    const masks = localMaskSources(found, carry, selections);
     const adjusted = await applyLocalAdjustments(rgb, width, height, {
       layers,
       masks,

@@ -160,6 +160,28 @@ test.each<[string, Partial<ProcessParams>]>([
   expect(rgb[3 * 16 * width - 1]).toBeGreaterThan(0.6);
 });
 
+test.each(['subject', 'all-skin'] as const)(
+  'on a new background, a layer for %s ends where people end',
+  async (providerId) => {
+    const [width, height] = [40, 30];
+    const halves = (left: number, right: number) => ({
+      data: Float32Array.of(left, right),
+      ...{ width: 2, height: 1 },
+    });
+    const findings: Findings = { person: halves(1, 0.6), skin: halves(1, 0.6), cutOut: halves(1, 0) };
+    const lighter = { ...layer, providerId, params: { ...LOCAL_GRADE_DEFAULTS, exposure: 0.5 } };
+    const edit = async (localAdjustments: LocalAdjustmentLayer[]) => {
+      const rgb = new Float32Array(3 * width * height).fill(0.4);
+      const params = { bgReplaceColor: '#808080', localAdjustments };
+      const edited = await applyEdit({ rgb, width, height }, params, { findings });
+      return [edited.rgb[3 * 15 * width], edited.rgb[3 * 16 * width - 1]];
+    };
+    const [[person, beside], [lit, besideLit]] = [await edit([]), await edit([lighter])];
+    expect(lit).toBeGreaterThan(person + 0.1);
+    expect(besideLit).toBeCloseTo(beside, 3);
+  },
+);
+
 test('a new background is the same where the picture is finished in memory for a file', async () => {
   const [width, height] = [40, 30];
   const grey = (size: number) => new Float32Array(3 * size).fill(0.4);
