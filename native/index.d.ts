@@ -208,6 +208,8 @@ export interface CorrectionShare {
 export interface CorrectionOptions {
   /** What is in the frame already. Where it took away the same, only the rest is left to do. */
   earlier?: readonly CorrectionShare[];
+  /** How far it may change colours, not light alone: 1 unless told. */
+  colour?: number;
 }
 
 /** Answers the buffer given if nothing is to change. */

@@ -236,10 +236,12 @@ Napi::Value correctLight(const Napi::CallbackInfo& info) {
   };
   std::vector<LightCorrection> corrections = read(info[3]), earlier = read(call.options.Get("earlier"));
   if (corrections.empty()) return call.rgb;
+  const Napi::Value colour = call.options.Get("colour");
   return call.start(
       [&](float* corrected) {
         return std::vector{lightCorrectionPass(call.rgb.Data(), corrected, call.width, call.height,
-                                               std::move(corrections), std::move(earlier))};
+                                               std::move(corrections), std::move(earlier),
+                                               colour.IsNumber() ? colour.ToNumber().FloatValue() : 1)};
       },
       true);
 }

@@ -120,7 +120,8 @@ void addRest(const Stops& found, const Stops& done, float strength, int count, S
 }  // namespace
 
 Pass lightCorrectionPass(const float* rgb, float* corrected, int width, int height,
-                         std::vector<LightCorrection> corrections, std::vector<LightCorrection> earlier) {
+                         std::vector<LightCorrection> corrections, std::vector<LightCorrection> earlier,
+                         float colour) {
   return changePixels(rgb, corrected, width, height, [=](Strip& strip, auto load) {
     Stops stops, found, done;
     clear(stops, strip.count);
@@ -140,6 +141,12 @@ Pass lightCorrectionPass(const float* rgb, float* corrected, int width, int heig
       addRest(found, done, correction.strength, strip.count, stops);
     }
     if (!any) return false;
+    if (colour < 1) {
+      for (int i = 0; i < strip.count; i++) {
+        const float light = 0.2126f * stops[0][i] + 0.7152f * stops[1][i] + 0.0722f * stops[2][i];
+        for (int c = 0; c < 3; c++) stops[c][i] = light + colour * (stops[c][i] - light);
+      }
+    }
     load();
     float* const channels[] = {strip.r, strip.g, strip.b};
     for (int c = 0; c < 3; c++) {

@@ -26,10 +26,11 @@ struct LightCorrection {
 
 /**
  * Both buffers hold `width` × `height` pixels of three floats, may be the same, and must outlive the job. `earlier` are
- * in the picture already: what they took away is not taken away again.
+ * in the picture already: what they took away is not taken away again. Of all changes of colour, the share `colour` stays.
  */
 Pass lightCorrectionPass(const float* rgb, float* corrected, int width, int height,
-                         std::vector<LightCorrection> corrections, std::vector<LightCorrection> earlier = {});
+                         std::vector<LightCorrection> corrections, std::vector<LightCorrection> earlier = {},
+                         float colour = 1);
 
 /** Fills three cells for each pixel with what led from one frame to the other; 127 stands for `range` stops. */
 Pass correctionBetweenPass(const float* before, const float* after, int8_t* cells, int width, int height,

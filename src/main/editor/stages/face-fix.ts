@@ -1,4 +1,5 @@
 import { correctLight } from '#pellux-native';
+import { skinColourLeft } from './graded-along';
 import { inPlace, withoutSkin, type Stage } from './stage';
 
 export const faceFixStage: Stage = {
@@ -20,7 +21,9 @@ export const faceFixStage: Stage = {
     // Evened skin has lost some of its shine and its shadows already: taken away twice, they left bruises and pale spots.
     const evened = params.skinRetouchStrength ?? 0;
     const earlier = skinRetouch && evened > 0 ? [{ correction: skinRetouch, strength: evened }] : undefined;
-    const corrected = await correctLight(rgb, width, height, shares, { ...inPlace(frame, context), earlier });
+    const colour = await skinColourLeft(params, context);
+    const options = { ...inPlace(frame, context), earlier, colour };
+    const corrected = await correctLight(rgb, width, height, shares, options);
     const isNeckAlone = wanted.length === 1 && wanted[0][1] === neckLines;
     return {
       rgb: corrected,

@@ -1,16 +1,12 @@
 import { changeBackground, type BackgroundEdit } from '#pellux-native';
-import { compose, scaling } from '#shared/affine-map';
-import { UNIT } from '#shared/displayed-frame';
+import { compose } from '#shared/affine-map';
 import type { FindingName } from '#shared/findings';
 import type { MatteBorder } from '#shared/matte-types';
-import type { RgbFrame } from '#shared/pixel-frames';
 import { extractImageBeautifyParams, replacesSky, type ProcessParams } from '#shared/process-params';
-import { ownParams, stageEntry } from '#shared/stages';
-import { applyAutoColor } from '../auto-color';
+import { stageEntry } from '#shared/stages';
 import { fillOf, grainReach, skyOf, type Downwards } from '../image-beautify';
-import { identityOf } from '../session/identity';
-import { colorStage } from './color';
-import { readBeside, type RenderContext, type Stage } from './stage';
+import { gradedAlong } from './graded-along';
+import type { RenderContext, Stage } from './stage';
 
 /** Whoever knows why the sky wasn't found tells that in its place. */
 export const LACKED_SKY = '换天空未生效：遮罩不可用';
@@ -85,35 +81,6 @@ async function borderAlong(
     [border.replaced, border.kept].map((side) => gradedAlong(side, params, context)),
   );
   return { ...border, replaced, kept };
-}
-
-/** By the small picture, as long as the colours stay: a slider of this stage moves without them. */
-const graded = new WeakMap<RgbFrame, { key: string; rgb: Float32Array }>();
-
-/** A small picture of the whole photo, unedited, with the colours that the frame has got. */
-async function gradedAlong(
-  picture: RgbFrame,
-  params: Partial<ProcessParams>,
-  { placement, photoToBuffer, ...context }: RenderContext,
-): Promise<RgbFrame> {
-  const toBuffer = compose(scaling(picture, UNIT), photoToBuffer);
-  const own: RenderContext = {
-    ...context,
-    // The frame's memory is not for a small picture.
-    takeSpare: undefined,
-    rgba: undefined,
-    photoToBuffer: scaling(UNIT, picture),
-    placement: placement && { ...placement, toFrame: compose(toBuffer, placement.toFrame) },
-  };
-  const { autoColor, signal, background } = context;
-  const beside = await readBeside({ ...stageEntry('color'), ...colorStage }, params, own);
-  const key = JSON.stringify([identityOf(autoColor), ownParams('color', params), beside]);
-  const known = graded.get(picture);
-  if (known?.key === key) return { ...picture, rgb: known.rgb };
-  const begun = autoColor ? await applyAutoColor(autoColor, picture, { signal, background }) : picture.rgb;
-  const { rgb = begun } = await colorStage.run({ ...picture, rgb: begun, owned: false }, params, own);
-  graded.set(picture, { key, rgb });
-  return { ...picture, rgb };
 }
 
 /** Down the whole photo as the edit turns it, whatever the crop shows of it. */

@@ -1,14 +1,15 @@
 import { correctLight } from '#pellux-native';
+import { skinColourLeft } from './graded-along';
 import { inPlace, withoutSkin, type Stage } from './stage';
 
 export const retouchStage: Stage = {
   reach: () => 0,
-  async run(frame, { skinRetouchStrength: strength = 0 }, context) {
+  async run(frame, params, context) {
+    const { skinRetouchStrength: strength = 0 } = params;
     const { skinRetouch: correction } = context.findings;
     if (!correction) return withoutSkin(context.findings, correction);
     const { rgb, width, height } = frame;
-    return {
-      rgb: await correctLight(rgb, width, height, [{ correction, strength }], inPlace(frame, context)),
-    };
+    const options = { colour: await skinColourLeft(params, context), ...inPlace(frame, context) };
+    return { rgb: await correctLight(rgb, width, height, [{ correction, strength }], options) };
   },
 };

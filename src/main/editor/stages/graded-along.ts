@@ -1,0 +1,74 @@
+import { compose, scaling } from '#shared/affine-map';
+import { UNIT } from '#shared/displayed-frame';
+import type { RgbFrame } from '#shared/pixel-frames';
+import type { ProcessParams } from '#shared/process-params';
+import { linearFromSrgb } from '#shared/srgb';
+import { ownParams, stageEntry } from '#shared/stages';
+import { applyAutoColor } from '../auto-color';
+import { identityOf } from '../session/identity';
+import { colorStage } from './color';
+import { readBeside, type RenderContext } from './stage';
+
+/** By the small picture, as long as the colours stay: a slider of this stage moves without them. */
+const graded = new WeakMap<RgbFrame, { key: string; rgb: Float32Array }>();
+
+/** A small picture of the whole photo, unedited, with the colours that the frame has got. */
+export async function gradedAlong(
+  picture: RgbFrame,
+  params: Partial<ProcessParams>,
+  { placement, photoToBuffer, ...context }: RenderContext,
+): Promise<RgbFrame> {
+  const toBuffer = compose(scaling(picture, UNIT), photoToBuffer);
+  const own: RenderContext = {
+    ...context,
+    // The frame's memory is not for a small picture.
+    takeSpare: undefined,
+    rgba: undefined,
+    photoToBuffer: scaling(UNIT, picture),
+    placement: placement && { ...placement, toFrame: compose(toBuffer, placement.toFrame) },
+  };
+  const { autoColor, signal, background } = context;
+  const beside = await readBeside({ ...stageEntry('color'), ...colorStage }, params, own);
+  const key = JSON.stringify([identityOf(autoColor), ownParams('color', params), beside]);
+  const known = graded.get(picture);
+  if (known?.key === key) return { ...picture, rgb: known.rgb };
+  const begun = autoColor ? await applyAutoColor(autoColor, picture, { signal, background }) : picture.rgb;
+  const { rgb = begun } = await colorStage.run({ ...picture, rgb: begun, owned: false }, params, own);
+  graded.set(picture, { key, rgb });
+  return { ...picture, rgb };
+}
+
+/** Pairs of skin and the same skin reddened, from dark to light. */
+const SKIN: RgbFrame = {
+  rgb: Float32Array.of(
+    ...[0.45, 0.31, 0.24, 0.45, 0.27, 0.22],
+    ...[0.68, 0.5, 0.41, 0.68, 0.45, 0.39],
+    ...[0.86, 0.7, 0.62, 0.86, 0.65, 0.59],
+  ),
+  ...{ width: 6, height: 1 },
+};
+const EVERYWHERE = { data: Float32Array.of(1), width: 1, height: 1 };
+
+/**
+ * How much of the differences of colour in skin the grade has left, from 0 to 1. What evens them was found in the photo
+ * as it was taken: in black and white it would leave tinted patches.
+ */
+export async function skinColourLeft(
+  params: Partial<ProcessParams>,
+  context: RenderContext,
+): Promise<number> {
+  const { person } = context.findings;
+  const findings = { ...context.findings, person: person && EVERYWHERE };
+  const { rgb } = await gradedAlong(SKIN, params, { ...context, findings });
+  return Math.min(1, differencesOf(rgb) / differencesOf(SKIN.rgb));
+}
+
+function differencesOf(pairs: Float32Array): number {
+  const stops = Array.from(pairs, (value) => Math.log2(linearFromSrgb(value) + 0.002));
+  let sum = 0;
+  for (let at = 0; at < stops.length; at += 6) {
+    const [red, green, blue] = [0, 1, 2].map((channel) => stops[at + 3 + channel] - stops[at + channel]);
+    sum += Math.hypot(red - green, blue - green);
+  }
+  return sum;
+}
