@@ -51,7 +51,8 @@ const EVERYWHERE = { data: Float32Array.of(1), width: 1, height: 1 };
 
 /**
  * How much of the differences of colour in skin the grade has left, from 0 to 1. What evens them was found in the photo
- * as it was taken: in black and white it would leave tinted patches.
+ * as it was taken: in black and white it would leave tinted patches. The skin that keeps most tells: of a dark photo
+ * that is brightened, none is as light as the others here.
  */
 export async function skinColourLeft(
   params: Partial<ProcessParams>,
@@ -59,16 +60,17 @@ export async function skinColourLeft(
 ): Promise<number> {
   const { person } = context.findings;
   const findings = { ...context.findings, person: person && EVERYWHERE };
-  const { rgb } = await gradedAlong(SKIN, params, { ...context, findings });
-  return Math.min(1, differencesOf(rgb) / differencesOf(SKIN.rgb));
+  // These two go by a place in the photo, which this skin has not.
+  const colours = { ...params, clarity: 0, vignette: 0 };
+  const { rgb } = await gradedAlong(SKIN, colours, { ...context, findings });
+  const before = differencesOf(SKIN.rgb);
+  return Math.min(1, Math.max(...differencesOf(rgb).map((left, pair) => left / before[pair])));
 }
 
-function differencesOf(pairs: Float32Array): number {
+function differencesOf(pairs: Float32Array): number[] {
   const stops = Array.from(pairs, (value) => Math.log2(linearFromSrgb(value) + 0.002));
-  let sum = 0;
-  for (let at = 0; at < stops.length; at += 6) {
+  return [0, 6, 12].map((at) => {
     const [red, green, blue] = [0, 1, 2].map((channel) => stops[at + 3 + channel] - stops[at + channel]);
-    sum += Math.hypot(red - green, blue - green);
-  }
-  return sum;
+    return Math.hypot(red - green, blue - green);
+  });
 }

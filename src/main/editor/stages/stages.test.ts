@@ -166,18 +166,20 @@ test('evened skin stays grey in black and white, and keeps its colour otherwise'
   const area = { left: 0, top: 0, right: 1, bottom: 1 };
   const lessRed = { data: Int8Array.of(-60, 0, 10), range: 1, width: 1, height: 1, area };
   const findings: Findings = { skin: everywhere, faces: [], skinRetouch: lessRed, shine: [lessRed] };
-  const change = async (saturation: number, beauty: Partial<ProcessParams>) => {
+  const change = async (colours: Partial<ProcessParams>, beauty: Partial<ProcessParams>, light = 1) => {
     const edit = async (params: Partial<ProcessParams>) => {
-      const rgb = Float32Array.from({ length: 3 * width * height }, (_, i) => [0.7, 0.5, 0.4][i % 3]);
-      return (await applyEdit({ rgb, width, height }, { saturation, ...params }, { findings })).rgb;
+      const skin = [0.7 * light, 0.5 * light, 0.4 * light];
+      const rgb = Float32Array.from({ length: 3 * width * height }, (_, i) => skin[i % 3]);
+      return (await applyEdit({ rgb, width, height }, { ...colours, ...params }, { findings })).rgb;
     };
     const [before, after] = [await edit({}), await edit(beauty)];
     const redder = ([red, green]: Float32Array) => red - green;
     return redder(after) - redder(before);
   };
   for (const beauty of [{ skinRetouchStrength: 1 }, { deoilStrength: 1 }]) {
-    expect(await change(0, beauty)).toBeLessThan(-0.07);
-    expect(await change(-1, beauty)).toBeCloseTo(0, 3);
+    expect(await change({}, beauty)).toBeLessThan(-0.07);
+    expect(await change({ saturation: -1 }, beauty)).toBeCloseTo(0, 3);
+    expect(await change({ exposure: 1 }, beauty, 0.4), 'a dark photo, brightened').toBeLessThan(-0.07);
   }
 });
 
