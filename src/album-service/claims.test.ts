@@ -8,6 +8,7 @@ test('a photo belongs to one machine until it is left, or two minutes after the 
   const studio = await signInTo(service, 'studio', '13800138000');
   const laptop = await signInTo(service, 'laptop', '13900139000');
   const albumId = await shareAlbum(studio, laptop);
+  for (const name of ['a.jpg', 'b.jpg']) await service.addOriginal(albumId, import.meta.filename, name);
   const guest = await signInTo(service, 'guest', '13700137000');
   const claim = async (who: typeof studio, deviceName: string, ...fileNames: string[]) => {
     const { ok, data } = await who.ask('claimPhotos', { args: { albumId, fileNames, deviceName } });
@@ -44,7 +45,8 @@ test('machines whose own photos are named alike hold each other up in nothing', 
   const studio = await signInTo(service, 'studio', '13800138000');
   const laptop = await signInTo(service, 'laptop', '13900139000');
   const albumId = await shareAlbum(studio, laptop);
-  const args = { albumId, fileNames: ['IMG_1.JPG'], deviceName: '' };
+  // Some cameras begin their names with a number, too.
+  const args = { albumId, fileNames: ['IMG_1.JPG', '100_0001.JPG'], deviceName: '' };
   for (const who of [studio, laptop]) {
     expect(await who.ask('claimPhotos', { args })).toMatchObject({ data: { claimed: args.fileNames } });
   }

@@ -1,13 +1,11 @@
-import { photoNameKey, recordIdOf } from '#shared/album-photo-names';
+import { photoNameKey } from '#shared/album-photo-names';
 import type { ServiceClaim } from '#shared/album-service-wire';
+import { recordFinder, type Machine } from './originals';
 import type { RequestWork } from './requests';
 import type { Service } from './service';
 
 /** After its last renewal. A machine that died holds nothing up. */
 const CLAIM_MS = 120_000;
-
-/** A photo without a number lies on one machine alone: others may have one of that name, too. */
-const isShared = (fileName: string) => recordIdOf(fileName) !== null;
 
 /** Which machine works on which photo. */
 export function claimWork({ database, albums, now }: Service) {
@@ -25,10 +23,17 @@ export function claimWork({ database, albums, now }: Service) {
   const release = database.prepare(
     'DELETE FROM claims WHERE album_id = ? AND name_key = ? AND device_id = ?',
   );
+  const findRecords = recordFinder(database);
+  /** What is no original of the album lies on one machine alone: others may have a photo of that name, too. */
+  function sharedIn(albumId: number, machine: Machine) {
+    const find = findRecords(albumId, machine);
+    return (fileName: string) => Boolean(find(fileName)?.original_key);
+  }
 
   return {
     claimPhotos({ albumId, fileNames, deviceName }, { userId, deviceId }) {
       albums.enter(albumId, userId);
+      const isShared = sharedIn(albumId, { userId, deviceId });
       const claimed: string[] = [];
       const conflicts: ServiceClaim[] = [];
       database.transaction(() => {
@@ -53,6 +58,7 @@ export function claimWork({ database, albums, now }: Service) {
     /** What has ended meanwhile isn't named: another machine may have it. */
     renewClaims({ albumId, fileNames }, { userId, deviceId }) {
       albums.enter(albumId, userId);
+      const isShared = sharedIn(albumId, { userId, deviceId });
       const isRenewed = (fileName: string) =>
         !isShared(fileName) ||
         renew.run(now() + CLAIM_MS, albumId, photoNameKey(fileName), deviceId, now()).changes > 0;

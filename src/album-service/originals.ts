@@ -28,7 +28,7 @@ interface RecordRow {
   created_at: number;
 }
 
-type Machine = Pick<UserCall, 'userId' | 'deviceId'>;
+export type Machine = Pick<UserCall, 'userId' | 'deviceId'>;
 
 /**
  * Under which all machines speak of the photo. One whose original never was in the album goes without its number to
@@ -43,7 +43,7 @@ const wholeName = (
 };
 
 /** Finds an album's photos by the names that `wholeName` gives them. */
-function recordFinder(database: ServiceDatabase) {
+export function recordFinder(database: ServiceDatabase) {
   const numbered = database.prepare<[number, number], RecordRow>(
     'SELECT * FROM records WHERE album_id = ? AND id = ?',
   );
