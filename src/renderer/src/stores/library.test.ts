@@ -208,6 +208,21 @@ test('stars that are given before another photo is found out are its own, and th
   ]);
 });
 
+test('a photo that comes back, and gets its old id, keeps the stars that are given before that', async () => {
+  page.addFiles('/shoot/a.jpg');
+  await useWorkspaceStore().createProjectFromPath('/shoot');
+  library.setFlag('former', 'pick');
+  page.addFiles('/shoot/b.jpg');
+  let answer = (_: PhotoIdRemap[]) => {};
+  page.library.findReplacedPhotos.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
+  await library.refreshFolderInBackground('/shoot');
+  const from = library.photos.find(({ path }) => path === '/shoot/b.jpg')!.id;
+  library.setRating(from, 3);
+  answer([{ from, to: 'former', path: '/shoot/b.jpg' }]);
+  await vi.waitFor(() => expect(library.photos.map(({ id }) => id)).toContain('former'));
+  expect(library.markFor('former')).toMatchObject({ rating: 3, flag: 'pick' });
+});
+
 test('files that were renamed keep their stars, also when each takes the name of the next', async () => {
   const shoot = (files: Record<string, number>) => {
     page.disk.clear();

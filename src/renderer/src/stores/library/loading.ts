@@ -150,7 +150,7 @@ export function loadingActions(
       const known = followFiles(photos.value, scan.photos, hasLeft);
       const outside = known.filter(({ path }) => !isInFolder(path, folder));
       show(mergePhotosByPath(mergePhotosByPath(known, notRemoved(scan.photos)), outside));
-      void sync(marksThen);
+      void sync(new Map([...marksOfList(), ...marksThen]));
       console.info(
         `[library] refreshFolderInBackground: ${photos.value.length} photo(s) in ${folder} (${scan.elapsedMs}ms)`,
       );
@@ -178,7 +178,7 @@ export function loadingActions(
         return old ? asMissing(old) : [];
       });
       show(mergePhotosByPath(checked, added));
-      void sync(marksThen);
+      void sync(new Map([...marksOfList(), ...marksThen]));
       console.info(
         `[library] refreshSelectionInBackground: ${photos.value.length} photo(s) (${countMissing()} missing)`,
       );
