@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { access } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import { APP_BUILD_NUMBER } from '#shared/build-info';
@@ -16,7 +17,13 @@ export function appHandlers({ shell, version, installationResources }: AppOption
     'app:getVersion': () => version,
     'app:getBuildNumber': () => APP_BUILD_NUMBER,
     'app:isStored': () => shell.isPageStored(),
-    'app:showItemInFolder': (path) => shell.showItemInFolder(path),
+    async 'app:showItemInFolder'(path) {
+      // File managers would open some other folder, or nothing.
+      await access(path).catch((error) => {
+        throw new Error(`找不到「${path}」，可能已被移动或删除`, { cause: error });
+      });
+      await shell.showItemInFolder(path);
+    },
     async 'app:openThirdPartyNotices'() {
       const file = join(installationResources, 'THIRD-PARTY-NOTICES.md');
       if (!existsSync(file)) return { ok: false, message: '找不到第三方组件声明文件' };

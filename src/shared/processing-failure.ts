@@ -24,3 +24,9 @@ export function processingFailureReason(error: string): ProcessingFailureReason 
   const code = error.split(':', 1)[0];
   return Object.hasOwn(PROCESSING_FAILURE_LABELS, code) ? (code as ProcessingFailureReason) : null;
 }
+
+/** What the user reads of such an error. */
+export function photoErrorText(error: string): string {
+  const code = processingFailureReason(error);
+  return code ? error.slice(code.length + 1).trim() || processingFailureMessage(code) : error;
+}

@@ -123,7 +123,7 @@ test('a single export during a batch keeps both rows, and only the batch is canc
     .toEqual([
       expect.stringMatching(/^a\.jpg 1\/1 导出完成/),
       expect.stringMatching(/^\S+_导出_5张 未处理 5 张 0\/5 已取消/),
-      expect.stringMatching(/^批量导出_5张 失败 1 张 4\/5 导出完成/),
+      expect.stringMatching(/^批量导出_5张 失败 1 张，\S+ 4\/5 导出完成/),
     ]);
   const colors = await exportList()
     .getByRole('cell', { name: '导出完成' })

@@ -98,11 +98,16 @@ test('a batch and a single export each keep their row, and mark their photos', a
   await tellSingle({ phase: 'progress', ratio: 1, warnings });
   save('C:\\out\\x.jpg');
   expect(await exported).toBe('C:\\out\\x.jpg');
-  answer(summary({ cancelled: true }));
+  const failed = (sourcePath: string, error: string) => ({ sourcePath, status: 'error', error }) as const;
+  const results = [failed('/b.jpg', '磁盘空间不足'), failed('/c.jpg', '磁盘空间不足')];
+  answer(summary({ cancelled: true, warned: 1, results }));
   await ended;
   expect(exports.history).toMatchObject([
     { status: 'done', succeeded: 1, destDir: 'C:\\out', message: warnings[0] },
-    { status: 'cancelled', succeeded: 1, failed: 1, total: 3, destDir: '/out' },
+    {
+      ...{ status: 'cancelled', succeeded: 1, failed: 1, total: 3, destDir: '/out' },
+      message: '磁盘空间不足，1 张有未生效效果',
+    },
   ]);
   expect(toasts.at(-1)?.text).toContain(warnings[0]);
   expect(library.exportedIds).toEqual(['a']);

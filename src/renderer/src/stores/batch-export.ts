@@ -10,6 +10,7 @@ import type {
 import { clamp } from '#shared/clamp';
 import type { ExportHistoryJob } from '#shared/export-types';
 import { isRecord } from '#shared/is-record';
+import { photoErrorText } from '#shared/processing-failure';
 import { failureText } from '../lib/failure-text';
 import { toIpcSafe } from '../lib/ipc-clone';
 import { loadStored, store } from '../lib/stored-value';
@@ -19,6 +20,7 @@ import { useWorkspaceStore } from './workspace';
 
 const HISTORY_STORAGE_KEY = 'pellux-studio.export-history.v1';
 const HISTORY_LIMIT = 50;
+const REASONS_AT_MOST = 3;
 
 export type BatchExportJob = Omit<BatchExportRequest, 'jobId'>;
 
@@ -187,7 +189,7 @@ export const useBatchExportStore = defineStore('batchExport', () => {
         console.info(`[batchExport] job=${id} cancelled before starting (dialog dismissed)`);
         return null;
       }
-      const { destDir, failed, warned, cancelled } = summary;
+      const { destDir, failed, cancelled } = summary;
       // Those of which only the page before has heard.
       leaveOut(summary.results);
       patchLive(batch, { status: 'done', summary });
@@ -196,7 +198,7 @@ export const useBatchExportStore = defineStore('batchExport', () => {
         succeeded: summary.succeeded,
         failed,
         destDir,
-        ...(warned > 0 && { message: `${warned} 张有未生效效果` }),
+        message: outcomeText(summary),
       });
       console.info(`[batchExport] job=${id} done: ${summary.succeeded}/${total} succeeded, ${failed} failed`);
       return summary;
@@ -306,6 +308,13 @@ export const useBatchExportStore = defineStore('batchExport', () => {
     reset,
   };
 });
+
+/** What went wrong, for the list: the photos are named only until the batch's dialog closes. */
+function outcomeText({ results, warned }: BatchExportSummary): string | undefined {
+  const errors = results.flatMap((row) => (row.status === 'error' ? photoErrorText(row.error) : []));
+  const reasons = [...new Set(errors)].slice(0, REASONS_AT_MOST).join('、');
+  return [reasons, warned > 0 && `${warned} 张有未生效效果`].filter(Boolean).join('，') || undefined;
+}
 
 function loadHistory(): ExportHistoryJob[] {
   const stored = loadStored(HISTORY_STORAGE_KEY, '[batchExport] failed to load history', Array.isArray);
