@@ -248,6 +248,23 @@ test('a photo that vanishes or can not be read says so, and asks for its thumbna
   await expect.poll(() => Date.now() - lastRequest, { message: 'silence' }).toBeGreaterThan(1500);
 });
 
+test('half the screen of a small laptop is wide enough for every bar', async () => {
+  await page.setViewportSize({ width: 640, height: 720 });
+  const isWhole = (role: 'button' | 'slider', name: string) =>
+    page.getByRole(role, { name, exact: true }).evaluate((control) => {
+      const { right, y, height } = control.getBoundingClientRect();
+      return control.contains(document.elementFromPoint(right - 2, y + height / 2));
+    });
+  await openGallery();
+  await expect.poll(() => isWhole('slider', '缩略图大小')).toBe(true);
+  await page.getByRole('tab', { name: '精修' }).click();
+  for (const name of ['预设', '导出状态']) await expect.poll(() => isWhole('button', name)).toBe(true);
+  await page.getByRole('button', { name: '返回主页面' }).click();
+  await expect.poll(() => isWhole('button', '刷新我的项目')).toBe(true);
+  await page.setViewportSize(VIEWPORT);
+  await page.getByRole('button', { name: '婚礼' }).click();
+});
+
 test('a new start finds the project, which takes more photos, goes to the trash and comes back', async () => {
   await page.getByRole('button', { name: '返回主页面' }).click();
   await page.getByRole('button', { name: '婚礼' }).click({ button: 'right' });
