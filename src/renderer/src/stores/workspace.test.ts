@@ -109,6 +109,9 @@ describe('an import', () => {
     expect(ids).not.toContain((await idsOf('/few'))[0]);
     place('/party');
     expect(await idsOf('/party')).toEqual(ids);
+    for (const [path] of files) page.disk.delete(path.replace('/shoot', '/party'));
+    place('/gala');
+    expect(await idsOf('/gala'), 'renamed once more').toEqual(ids);
   });
 
   test('of the same folder twice at once makes one project', async () => {

@@ -36,9 +36,9 @@ export function followFiles(
   // Mostly nothing has changed, and a list may be long.
   if (found.every((photo) => isSameFile(photo, before.get(photo.path)))) return known;
   const moved = new Map<LibraryPhoto, LibraryPhoto>();
-  for (const fileOf of [versionOf, (photo: LibraryPhoto) => `${versionOf(photo)} ${photo.name}`]) {
-    const places = onlyOnes(found, fileOf);
-    for (const [file, photo] of onlyOnes(known, fileOf)) {
+  for (const keyOf of [versionOf, fileOf]) {
+    const places = onlyOnes(found, keyOf);
+    for (const [file, photo] of onlyOnes(known, keyOf)) {
       const now = places.get(file);
       if (now && now.path !== photo.path && hasLeft(photo)) moved.set(photo, asFound(now, photo.id));
     }
@@ -51,12 +51,14 @@ export function followFiles(
 const isSameFile = (a: LibraryPhoto, b?: LibraryPhoto) => a.size === b?.size && a.mtimeMs === b.mtimeMs;
 
 const versionOf = ({ size, mtimeMs }: LibraryPhoto) => `${size} ${mtimeMs}`;
+/** Stays the same wherever the file is moved to. */
+export const fileOf = (photo: LibraryPhoto) => `${versionOf(photo)} ${photo.name}`;
 
-function onlyOnes(photos: readonly LibraryPhoto[], fileOf: (photo: LibraryPhoto) => string) {
+function onlyOnes(photos: readonly LibraryPhoto[], keyOf: (photo: LibraryPhoto) => string) {
   const byFile = new Map<string, LibraryPhoto>();
   const several = new Set<string>();
   for (const photo of photos) {
-    const file = fileOf(photo);
+    const file = keyOf(photo);
     if (byFile.has(file)) several.add(file);
     byFile.set(file, photo);
   }

@@ -8,7 +8,7 @@ import { commonParentDir, pathBasename, projectNameFromPaths } from '../../lib/p
 import { showToast } from '../../lib/toast';
 import { useLibraryStore } from '../library';
 import { findFolders, findLeft } from '../library/left-places';
-import { asFound, byPath, followFiles, inListOrder, isInFolder, mergePhotosByPath } from '../library/merge';
+import { asFound, fileOf, followFiles, inListOrder, isInFolder, mergePhotosByPath } from '../library/merge';
 import { rememberAdded, type lifecycleActions } from './lifecycle';
 import type { openingActions } from './opening';
 import { haveSamePhotos, persistProjectPhotoIndex, storedPhotos } from './photo-index';
@@ -161,11 +161,20 @@ export function importActions(
     return mergedLists(before);
   }
 
-  /** The same photo may be in several projects: the one that comes first counts. */
+  /**
+   * The same photo may be in several projects, such as those of a folder that was renamed twice: the one that comes
+   * first counts.
+   */
   async function mergedLists(from: readonly ProjectRecord[]): Promise<readonly LibraryPhoto[]> {
-    const lists: (readonly LibraryPhoto[])[] = [];
-    for (const project of from) lists.push(await storedPhotos(project));
-    return lists.length === 1 ? lists[0] : inNameOrder([...byPath(lists.toReversed().flat()).values()]);
+    let merged: readonly LibraryPhoto[] = [];
+    for (const project of from) {
+      const known = new Set(merged.flatMap((photo) => [photo.id, fileOf(photo)]));
+      const photos = await storedPhotos(project);
+      const others = photos.filter((photo) => !known.has(photo.id) && !known.has(fileOf(photo)));
+      if (merged.length === 0) merged = photos;
+      else if (others.length > 0) merged = inNameOrder([...merged, ...others]);
+    }
+    return merged;
   }
 
   async function createProjectFromPath(folder: string): Promise<void> {
