@@ -152,6 +152,15 @@ test('a quick hand copies from photos that still open, and pastes onto them', as
   await pass(3000);
   expect([editor.params!.exposure, files.get('a')!.params.exposure]).toEqual([0.4, 0.3]);
 
+  // Also when the hand has gone on before the photo was there.
+  void editor.openPhoto(c);
+  await pass(50);
+  void editor.applyCopiedEditToPhotoIds(['c']);
+  await pass(10);
+  editor.setParam('contrast', 0.2);
+  await open(b);
+  expect(files.get('c')!.params).toMatchObject({ exposure: 0.4, contrast: 0.2 });
+
   void editor.openPhoto(a);
   library.setBatchSelectedIds(['a', 'c']);
   expect(editor.openSyncDialog()).toBe(true);

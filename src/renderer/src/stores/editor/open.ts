@@ -156,8 +156,11 @@ function beginSwitch(photo: LibraryPhoto) {
 function keepHeldWork() {
   const { photo } = state;
   if (!photo || !holdsWork() || photo.id !== shownEditOf || !knownDefaultParams()) return noteOpened(false);
+  const edit = cachedPhotoEdit(photo.id);
+  // Another photo's may have been pasted onto it since it was shown.
+  if (edit) showEdit(edit);
   state.params = completeParams(state.params);
-  counters.leftUnopened = rawChoicesOf(cachedPhotoEdit(photo.id) ?? {});
+  counters.leftUnopened = rawChoicesOf(edit ?? {});
   counters.editPhotoId = photo.id;
   noteOpened(true);
   flushCurrentPhotoEdits();
