@@ -316,6 +316,25 @@ describe('a photo whose thumbnail failed', () => {
     await library.lookAgain();
     expect(library.photosById.get(id)?.missing).toBe(true);
     expect(page.library.scanFolder, 'it was looked for already').not.toHaveBeenCalled();
+
+    page.disk.set('/shoot/cake.jpg', 7);
+    await library.lookAgain();
+    page.disk.delete('/shoot/cake.jpg');
+    page.disk.set('/shoot/dance.jpg', 7);
+    await library.lookAgain();
+    await library.confirmMissing(id);
+    await vi.waitFor(() => expect(library.photosById.get(id)?.name).toBe('dance.jpg'));
+  });
+
+  test('is not sought by several scans at once, however slow its drive', async () => {
+    page.disk.clear();
+    page.library.scanFolder.mockClear();
+    page.library.scanFolder.mockReturnValue(new Promise(() => {}));
+    for (const { id } of library.photos) {
+      await library.lookAgain();
+      await library.confirmMissing(id);
+    }
+    expect(page.library.scanFolder).toHaveBeenCalledTimes(1);
   });
 
   test('is tried once for each version of its file, and then counts as unreadable', async () => {

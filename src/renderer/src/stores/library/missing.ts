@@ -15,7 +15,7 @@ export function missingActions(state: LibraryState, followLoad: () => IsCurrent)
   /** Since then, files may have been renamed or moved there. */
   let wasElsewhere = false;
   /** Paths of missing photos that the project's folder was looked through for. */
-  const sought = new Set<string>();
+  let sought = new Set<string>();
 
   function bustThumbnail(photoId: string) {
     state.thumbBustById.value = { ...state.thumbBustById.value, [photoId]: Date.now() };
@@ -68,6 +68,8 @@ export function missingActions(state: LibraryState, followLoad: () => IsCurrent)
   /** Once each time that the user has been elsewhere: a large folder takes long to look through. */
   function seek(gone: readonly LibraryPhoto[]) {
     if (!wasElsewhere || gone.every(({ path }) => sought.has(path))) return;
+    // A network drive that is gone may take minutes to say so.
+    if (state.isFolderRefreshing.value) return;
     wasElsewhere = false;
     for (const { path } of gone) sought.add(path);
     const { activeProjectId, syncOpenProjectLibrary } = useWorkspaceStore();
@@ -94,7 +96,10 @@ export function missingActions(state: LibraryState, followLoad: () => IsCurrent)
     if (asked.length === 0) return;
     const found = await findOnDisk(asked.map(({ path }) => path));
     if (!isCurrent()) return;
-    seek(asked.filter(({ path }) => !found.has(path)));
+    const gone = asked.filter(({ path }) => !found.has(path));
+    // What was there in between is sought anew.
+    sought = new Set(gone.flatMap(({ path }) => (sought.has(path) ? path : [])));
+    seek(gone);
     const isNew = (photo: LibraryPhoto) => {
       const now = found.get(photo.path);
       return now !== undefined && (photo.missing || versionOf(now) !== versionOf(photo));
