@@ -223,6 +223,25 @@ test('a photo that comes back, and gets its old id, keeps the stars that are giv
   expect(library.markFor('former')).toMatchObject({ rating: 3, flag: 'pick' });
 });
 
+test('another photo that is answered twice keeps its own stars', async () => {
+  page.addFiles('/shoot/a.jpg');
+  const workspace = useWorkspaceStore();
+  await workspace.createProjectFromPath('/shoot');
+  const [{ id: from, path }] = library.photos;
+  library.setRating(from, 4);
+  await vi.waitFor(() => expect(page.library.findReplacedPhotos).toHaveBeenCalledTimes(1));
+  let answer = (_: PhotoIdRemap[]) => {};
+  const answered = new Promise<PhotoIdRemap[]>((resolve) => (answer = resolve));
+  page.library.findReplacedPhotos.mockReturnValueOnce(answered).mockReturnValueOnce(answered);
+  await library.refreshFolderInBackground('/shoot');
+  library.setRating(from, 1);
+  // Such as after a thumbnail that failed.
+  await workspace.syncActiveProjectLibrary();
+  answer([{ from, to: 'other', path }]);
+  await vi.waitFor(() => expect(library.selectedPhotoId).toBe('other'));
+  expect([from, 'other'].map((id) => library.markFor(id).rating)).toEqual([4, 1]);
+});
+
 test('files that were renamed keep their stars, also when each takes the name of the next', async () => {
   const shoot = (files: Record<string, number>) => {
     page.disk.clear();

@@ -11,10 +11,14 @@ import {
 } from '#shared/library-types';
 import { persistExportedIds, persistMarks, type LibraryState } from './state';
 
-/** As the marks were at some time: entries are replaced, never changed inside. */
-export type MarksThen = ReadonlyMap<string, PhotoMarks | undefined>;
+/** As the marks were at some time: entries are replaced, never changed inside. A later look has a higher number. */
+export type MarksThen = ReadonlyMap<string, { look: number; marks?: PhotoMarks }>;
 
 export function markActions(state: LibraryState) {
+  let looks = 0;
+  /** By photo that was replaced, the last look at its marks before those of the other one were taken from them. */
+  const parted = new Map<string, number>();
+
   const markFor = (photoId: string): PhotoMarks => state.marks.value[photoId] ?? DEFAULT_PHOTO_MARKS;
 
   /** Null takes a photo's entry away. */
@@ -58,7 +62,10 @@ export function markActions(state: LibraryState) {
     /** Many photos in one write. */
     setMarks,
 
-    marksOfList: (): MarksThen => new Map(state.photos.value.map(({ id }) => [id, state.marks.value[id]])),
+    marksOfList(): MarksThen {
+      const look = ++looks;
+      return new Map(state.photos.value.map(({ id }) => [id, { look, marks: state.marks.value[id] }]));
+    },
     /**
      * Each photo has taken the place of another one, which was found out only after a while: the marks that were given
      * since then are its own.
@@ -66,8 +73,12 @@ export function markActions(state: LibraryState) {
     partLaterMarks(replaced: readonly PhotoIdRemap[], then: MarksThen) {
       const changed = new Map<string, PhotoMarks | null>();
       for (const { from, to } of replaced) {
-        const [before, now] = [then.get(from), state.marks.value[from]];
-        if (!then.has(from) || before === now || !now) continue;
+        const seen = then.get(from);
+        // It may be found out several times before the list has followed.
+        if (!seen || seen.look <= (parted.get(from) ?? 0)) continue;
+        parted.set(from, looks);
+        const [before, now] = [seen.marks, state.marks.value[from]];
+        if (before === now || !now) continue;
         const old = before ?? DEFAULT_PHOTO_MARKS;
         const given = Object.entries(now).filter(([mark, value]) => value !== old[mark as keyof PhotoMarks]);
         changed.set(to, { ...markFor(to), ...Object.fromEntries(given) });
