@@ -7,11 +7,10 @@ import {
   PREVIEW_REFINE_IDLE_MS,
   type PreviewUpgradeTarget,
 } from '#shared/preview-refine-schedule';
-import type { LibraryPhoto } from '#shared/library-types';
 import { longEdge, type Size } from '#shared/rect';
 import { useEditorStore } from '../../stores/editor';
-import type { OpenPhotoOptions } from '../../stores/editor/open';
 import { useLibraryStore } from '../../stores/library';
+import { isSameFile } from '../../stores/library/merge';
 import { usePreviewPreferencesStore } from '../../stores/preview-preferences';
 
 /** A larger preview than this is decoded anew when the machine must get by with less. */
@@ -24,10 +23,6 @@ interface RequestView {
   /** The visible part is on its way from the file. */
   isSharpening?: Readonly<Ref<boolean>>;
 }
-
-/** By another program. */
-const isSavedAnew = (photo: LibraryPhoto, before: LibraryPhoto) =>
-  !before.missing && (photo.size !== before.size || photo.mtimeMs !== before.mtimeMs);
 
 export const physicalEdge = (width: number, height: number) =>
   Math.max(width, height) * (devicePixelRatio || 1);
@@ -58,17 +53,17 @@ export function usePreviewRequests(view: RequestView) {
   /** Whatever was looked at closely before: what is opened shows whole. */
   const openingLongEdge = () => previewPlan(1).settle;
 
-  function openSelected(options?: OpenPhotoOptions) {
+  function openSelected() {
     const photo = library.selectedPhoto;
-    if (photo) void editor.openPhoto(photo, openingLongEdge(), options);
+    if (photo) void editor.openPhoto(photo, openingLongEdge());
   }
   watch(
     () => library.selectedPhoto,
     (photo, before) => {
       if (photo?.id !== before?.id) return openSelected();
       if (!photo || !before || photo.missing) return;
-      // Its file has another name now: under the old one may lie another photo, which must not be taken for it.
-      if (photo.path !== before.path || isSavedAnew(photo, before)) openSelected({ force: true });
+      // Under the name that its file had may lie another photo, or another program may have saved it.
+      if (!isSameFile(photo, before)) openSelected();
       // It was gone, such as with its drive.
       else if (before.missing && editor.status === 'error') openSelected();
     },

@@ -111,6 +111,12 @@ test('a photo seen before comes back at once, with its edit and its last full fr
   expect(editor.params?.skinWhitenStrength).toBe(0.5);
 });
 
+test('a photo that another program has saved since it was shown is read anew', async () => {
+  const { opens, open } = await startEditor();
+  for (const mtimeMs of [1, 1, 2, 2]) await open(photo('a', { mtimeMs }));
+  expect(opens).toHaveLength(2);
+});
+
 test.each([
   ['a file that is gone', [], 'ENOENT: no such file', '照片已被移动或删除'],
   ['a file that is there', [a], 'profile not found', 'profile not found'],

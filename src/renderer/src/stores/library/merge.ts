@@ -48,7 +48,9 @@ export function followFiles(
   return known.flatMap((photo) => moved.get(photo) ?? (taken.has(photo.path) ? [] : photo));
 }
 
-const isSameFile = (a: LibraryPhoto, b?: LibraryPhoto) => a.size === b?.size && a.mtimeMs === b.mtimeMs;
+/** In the same place, and not saved by another program meanwhile. */
+export const isSameFile = (a: LibraryPhoto, b?: LibraryPhoto) =>
+  a.path === b?.path && a.size === b.size && a.mtimeMs === b.mtimeMs;
 
 const versionOf = ({ size, mtimeMs }: LibraryPhoto) => `${size} ${mtimeMs}`;
 /** Stays the same wherever the file is moved to. */
