@@ -175,6 +175,21 @@ describe('an import', () => {
     expect(page.indexes.get(workspace.activeProjectId!)![0].id).toBe(to);
   });
 
+  test.each([
+    ['was renamed', '/party'],
+    ['has more photos now', '/shoot'],
+  ])('of a folder that %s does not wait until each photo was looked into', async (_, folder) => {
+    const workspace = useWorkspaceStore();
+    await workspace.createProjectFromPath('/shoot');
+    await settled();
+    workspace.closeProject();
+    if (folder !== '/shoot') page.disk.clear();
+    page.addFiles(...['a.jpg', 'b.RW2', 'c.jpg', 'd.jpg'].map((name) => `${folder}/${name}`));
+    page.library.findReplacedPhotos.mockReturnValueOnce(new Promise(() => {}));
+    await workspace.createProjectFromPath(folder);
+    expect(shown()).toHaveLength(4);
+  });
+
   test('of a folder leaves out what was exported into it, until that is added by hand', async () => {
     const workspace = useWorkspaceStore();
     await workspace.createProjectFromPath('/shoot');

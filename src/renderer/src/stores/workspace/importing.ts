@@ -8,10 +8,19 @@ import { commonParentDir, pathBasename, projectNameFromPaths } from '../../lib/p
 import { showToast } from '../../lib/toast';
 import { useLibraryStore } from '../library';
 import { findFolders, findLeft } from '../library/left-places';
-import { asFound, fileOf, followFiles, inListOrder, isInFolder, mergePhotosByPath } from '../library/merge';
+import {
+  asFound,
+  byPath,
+  fileOf,
+  followFiles,
+  inListOrder,
+  isInFolder,
+  isSameFile,
+  mergePhotosByPath,
+} from '../library/merge';
 import { rememberAdded, type lifecycleActions } from './lifecycle';
 import type { openingActions } from './opening';
-import { haveSamePhotos, persistProjectPhotoIndex, storedPhotos } from './photo-index';
+import { persistProjectPhotoIndex, storedPhotos } from './photo-index';
 import {
   describeList,
   newSelectionId,
@@ -223,7 +232,7 @@ export function importActions(
       project.deletedAt = null;
       project.updatedAt = Date.now();
       console.info(`[workspace][import] mode=folder path=${folder} scanned=${scan.photos.length}`);
-      const isChanged = listed.length > 0 && !haveSamePhotos(photos, listed);
+      const isChanged = haveOtherFiles(photos, listed);
       await openImported(project, photos, progress, { isNew: !existing, isChanged });
     } catch (error) {
       console.error('[workspace] createProjectFromPath failed:', folder, error);
@@ -429,6 +438,12 @@ function keepKnown(
   const known = followFiles(listed, scanned, hasLeft);
   const outside = known.filter(({ path }) => !folders.some((folder) => isInFolder(path, folder)));
   return inListOrder([...underKnownIds(scanned, known), ...outside], listed);
+}
+
+/** In places that were known. New places hold no other photo's edit, and to look into each file takes long. */
+function haveOtherFiles(photos: readonly LibraryPhoto[], listed: readonly LibraryPhoto[]): boolean {
+  const known = byPath(listed);
+  return photos.some((photo) => known.has(photo.path) && !isSameFile(photo, known.get(photo.path)));
 }
 
 function underKnownIds(found: readonly LibraryPhoto[], known: readonly LibraryPhoto[]): LibraryPhoto[] {

@@ -119,5 +119,5 @@ export async function photoIndexWritten(): Promise<boolean> {
   return unwritten.size === 0;
 }
 
-export const haveSamePhotos = (a: readonly LibraryPhoto[], b: readonly LibraryPhoto[]) =>
+const haveSamePhotos = (a: readonly LibraryPhoto[], b: readonly LibraryPhoto[]) =>
   a === b || (a.length === b.length && a.every((photo, i) => isSamePhoto(photo, b[i])));
