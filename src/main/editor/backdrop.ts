@@ -101,20 +101,13 @@ export function boxBlurMasked(
   deviation: number,
 ): Float32Array {
   const channels = values.length / weights.length;
-  const radius = Math.max(0, Math.round((Math.sqrt((12 * deviation ** 2) / BOXES + 1) - 1) / 2));
   const step = channels + 1;
   const sums = new Float64Array(step * weights.length);
   weights.forEach((weight, at) => {
     for (let c = 0; c < channels; c++) sums[step * at + c] = weight * values[channels * at + c];
     sums[step * at + channels] = weight;
   });
-  const line = new Float64Array(Math.max(width, height));
-  for (let box = 0; box < BOXES; box++) {
-    for (let c = 0; c < step; c++) {
-      for (let y = 0; y < height; y++) blurLine(sums, c + step * y * width, step, width, radius, line);
-      for (let x = 0; x < width; x++) blurLine(sums, c + step * x, step * width, height, radius, line);
-    }
-  }
+  boxBlur(sums, width, height, deviation, step);
   const means = Array.from({ length: channels }, (_, c) =>
     weightedMean(channels === 1 ? values : values.filter((_, at) => at % channels === c), weights),
   );
@@ -126,6 +119,26 @@ export function boxBlurMasked(
 }
 
 const NEARLY_NONE = 1e-6;
+
+/** In place, with nothing around it. */
+export function boxBlur(
+  values: Float64Array,
+  width: number,
+  height: number,
+  deviation: number,
+  channels = 1,
+) {
+  const radius = Math.max(0, Math.round((Math.sqrt((12 * deviation ** 2) / BOXES + 1) - 1) / 2));
+  const line = new Float64Array(Math.max(width, height));
+  for (let box = 0; box < BOXES; box++) {
+    for (let c = 0; c < channels; c++) {
+      for (let y = 0; y < height; y++)
+        blurLine(values, c + channels * y * width, channels, width, radius, line);
+      for (let x = 0; x < width; x++)
+        blurLine(values, c + channels * x, channels * width, height, radius, line);
+    }
+  }
+}
 
 /** In place: each value becomes the mean over its neighbours, of which there are none beyond the ends. */
 function blurLine(

@@ -16,6 +16,7 @@ import { placementOf } from './geometry';
 import { applyLocalAdjustments, buildLocalGradeParams } from './local-adjust';
 import { invertMask, maskCoverage, resampleMask, resolveProviderMask } from './local-mask';
 import { buildFaceSkinMask, buildLipsMask } from './local-face-masks';
+import { EYES } from './reshape/operator-roles';
 import { maskNeedsFromLayers } from './mask-context-builder';
 import * as masks from './manual-masks';
 
@@ -182,8 +183,8 @@ test('masks are stretched, turned inside out and weighed', () => {
   expect(maskCoverage(invertMask(stretched))).toBeCloseTo(1 - maskCoverage(stretched), 5);
 });
 
-/** Ovals and lips as rings round the face's middle. */
-function face(): FaceGeom {
+/** Ovals, eyes and lips as rings round the face's middle. */
+function face({ lids = 0.05, teeth = 0 } = {}): FaceGeom {
   const landmarks = new Float32Array(2 * 478).fill(0.5);
   const ring = (indices: number[], radius: number, y: number) =>
     indices.forEach((index, i) => {
@@ -206,6 +207,12 @@ function face(): FaceGeom {
     0.1,
     0.65,
   );
+  ring(
+    [78, 191, 80, 81, 82, 13, 312, 311, 310, 415, 308, 324, 318, 402, 317, 14, 87, 178, 88, 95],
+    teeth,
+    0.65,
+  );
+  for (const eye of EYES) ring([...eye.lids], lids, 0.5);
   ring([469, 470, 471, 472], 0.03, 0.5);
   ring([474, 475, 476, 477], 0.03, 0.5);
   return { centerX: 0.5, chinY: 0.85, width: 0.7, landmarks };
@@ -236,6 +243,25 @@ test('what is not there has no mask, and lips are no skin', () => {
     needSkin: true,
     needFaceParts: true,
   });
+});
+
+test('lips end at the teeth, irises at the lids, and no edge of them is hard', () => {
+  const size = 400;
+  const sources = {
+    ...NO_SOURCES,
+    skinAlpha: { data: new Float32Array(4).fill(1), width: 2, height: 2 },
+    faceGeoms: [face({ lids: 0.015, teeth: 0.05 })],
+  };
+  /** To the right of where they have their middle. */
+  const along = (id: LocalMaskProviderId, y: number, ...places: number[]) => {
+    const mask = resolveProviderMask(id, sources, size, size)!;
+    return places.map((x) => Math.round(10 * mask[size * y * size + Math.round((0.5 + x) * size)]) / 10);
+  };
+  expect(along('lips', 0.65, 0, 0.04, 0.075, 0.11)).toEqual([0, 0, 1, 0]);
+  expect(along('face-skin', 0.65, 0, 0.075, 0.11)).toEqual([0, 0, 1]);
+  expect(along('iris', 0.5, 0, 0.022)).toEqual([1, 0]);
+  const edge = along('lips', 0.65, ...Array.from({ length: 12 }, (_, step) => 0.085 + step / size));
+  expect(edge.filter((value) => value > 0 && value < 1).length).toBeGreaterThan(3);
 });
 
 test('masks drawn by hand select what they should', () => {

@@ -2,14 +2,10 @@ import { FACE_OVAL, faceLandmarkCount, type FaceGeom } from '#shared/face-geom';
 import type { MattePlane } from '#shared/matte-types';
 import { planeValueAt } from '#shared/plane-value';
 import { smoothstep } from '#shared/ramps';
-import type { Point } from '#shared/rect';
-import { LIPS, meshPoints } from './findings/face-features';
-
-/** Each one's centre, then four points on its rim. */
-const IRISES = [
-  [468, 469, 470, 471, 472],
-  [473, 474, 475, 476, 477],
-];
+import type { Point, Size } from '#shared/rect';
+import { boxBlur } from './backdrop';
+import { BETWEEN_LIPS, LIPS, meshPoints } from './findings/face-features';
+import { EYES } from './reshape/operator-roles';
 
 type Faces = readonly FaceGeom[];
 
@@ -19,22 +15,36 @@ export function buildFaceOvalMask(faces: Faces, width: number, height: number): 
   return mask;
 }
 
-export function buildLipsMask(faces: Faces, width: number, height: number): Float32Array | null {
+/** Of an open mouth, not the teeth. */
+export const buildLipsMask = (faces: Faces, width: number, height: number): Float32Array | null =>
+  buildMouthMask(faces, width, height, BETWEEN_LIPS);
+
+function buildMouthMask(
+  faces: Faces,
+  width: number,
+  height: number,
+  opening?: readonly number[],
+): Float32Array | null {
   if (faces.length === 0) return null;
   const mask = new Float32Array(width * height);
-  for (const face of faces) fillPolygon(mask, width, height, meshPoints(face, { width, height }, LIPS));
+  for (const face of faces) {
+    const ring = (indices: readonly number[]) => rounded(meshPoints(face, { width, height }, indices));
+    addShape(mask, { width, height }, { outline: ring(LIPS), without: opening && ring(opening) });
+  }
   return mask;
 }
 
+/** As far as the lids are open. */
 export function buildIrisMask(faces: Faces, width: number, height: number): Float32Array | null {
-  const withIrises = faces.filter((face) => faceLandmarkCount(face) > IRISES[1][4]);
+  const withIrises = faces.filter((face) => faceLandmarkCount(face) > EYES[1].iris[4]);
   if (withIrises.length === 0) return null;
   const mask = new Float32Array(width * height);
   for (const face of withIrises) {
-    for (const iris of IRISES) {
+    for (const { iris, lids } of EYES) {
       const [centre, ...rim] = meshPoints(face, { width, height }, iris);
       const radius = rim.reduce((sum, { x, y }) => sum + Math.hypot(x - centre.x, y - centre.y), 0) / 4;
-      fillPolygon(mask, width, height, circle(centre, radius));
+      const within = rounded(meshPoints(face, { width, height }, lids));
+      addShape(mask, { width, height }, { outline: circle(centre, radius), within });
     }
   }
   return mask;
@@ -47,6 +57,63 @@ const circle = ({ x, y }: Point, radius: number): Point[] =>
     const angle = (2 * Math.PI * corner) / CORNERS;
     return { x: x + radius * Math.cos(angle), y: y + radius * Math.sin(angle) };
   });
+
+/** Points put in between two of the mesh. */
+const BETWEEN = 4;
+
+/** A closed curve through the points: the straight lines between them would show. */
+function rounded(points: readonly Point[]): Point[] {
+  const point = (index: number) => points[(index + points.length) % points.length];
+  return points.flatMap((_, index) => {
+    const [before, from, to, after] = [-1, 0, 1, 2].map((step) => point(index + step));
+    return Array.from({ length: BETWEEN }, (_, step) => {
+      const t = step / BETWEEN;
+      const along = (axis: 'x' | 'y') => {
+        const [a, b, c, d] = [before[axis], from[axis], to[axis], after[axis]];
+        return b + (t * (c - a + t * (2 * a - 5 * b + 4 * c - d + t * (3 * (b - c) + d - a)))) / 2;
+      };
+      return { x: along('x'), y: along('y') };
+    });
+  });
+}
+
+interface Shape {
+  outline: readonly Point[];
+  within?: readonly Point[];
+  without?: readonly Point[];
+}
+
+/** Of a shape's width. */
+const SOFT_EDGE = 0.015;
+
+/** Its edge is soft, as those in a face are. */
+function addShape(mask: Float32Array, { width, height }: Size, { outline, within, without }: Shape) {
+  const [columns, rows] = [outline.map(({ x }) => x), outline.map(({ y }) => y)];
+  const [first, last] = [
+    { x: Math.min(...columns), y: Math.min(...rows) },
+    { x: Math.max(...columns), y: Math.max(...rows) },
+  ];
+  const deviation = SOFT_EDGE * Math.hypot(last.x - first.x, last.y - first.y);
+  const margin = Math.ceil(3 * deviation);
+  const [left, top] = [Math.floor(first.x) - margin, Math.floor(first.y) - margin];
+  const [across, down] = [Math.ceil(last.x) + margin - left, Math.ceil(last.y) + margin - top];
+  const filled = (path: readonly Point[]) => {
+    const cells = new Float64Array(across * down);
+    const moved = path.map(({ x, y }) => ({ x: x - left, y: y - top }));
+    fillPolygon(cells, across, down, moved);
+    return cells;
+  };
+  const shape = filled(outline);
+  if (within) filled(within).forEach((share, at) => (shape[at] *= share));
+  if (without) filled(without).forEach((share, at) => (shape[at] *= 1 - share));
+  boxBlur(shape, across, down, deviation);
+  for (let row = Math.max(0, -top); row < Math.min(down, height - top); row++) {
+    for (let column = Math.max(0, -left); column < Math.min(across, width - left); column++) {
+      const at = (top + row) * width + left + column;
+      mask[at] = Math.max(mask[at], shape[row * across + column]);
+    }
+  }
+}
 
 /** How far above the eyes the forehead's skin counts in full, and where it ends at the latest: 1 is the last landmark. */
 const FOREHEAD = { full: 1.3, end: 1.7 };
@@ -79,22 +146,22 @@ function addForeheads(mask: Float32Array, faces: Faces, width: number, height: n
   }
 }
 
-/** The skin of the faces up to the hair, without the lips. */
+/** The skin of the faces up to the hair, without the mouths. */
 export function buildFaceSkinMask(
   faces: Faces,
   width: number,
   height: number,
   skin: MattePlane,
 ): Float32Array | null {
-  const lips = buildLipsMask(faces, width, height);
-  if (!lips) return null;
+  const mouths = buildMouthMask(faces, width, height);
+  if (!mouths) return null;
   const mask = buildFaceOvalMask(faces, width, height);
   addForeheads(mask, faces, width, height);
   for (let row = 0, at = 0; row < height; row++) {
     for (let column = 0; column < width; column++, at++) {
       if (mask[at] === 0) continue;
       const bare = planeValueAt(skin, (column + 0.5) / width, (row + 0.5) / height);
-      mask[at] = Math.min(mask[at], bare) * (1 - lips[at]);
+      mask[at] = Math.min(mask[at], bare) * (1 - mouths[at]);
     }
   }
   return mask;
@@ -104,7 +171,12 @@ export function buildFaceSkinMask(
 const LINES = 4;
 
 /** Adds a shape; the pixels on its edge get their share. */
-function fillPolygon(mask: Float32Array, width: number, height: number, corners: readonly Point[]) {
+function fillPolygon(
+  mask: Float32Array | Float64Array,
+  width: number,
+  height: number,
+  corners: readonly Point[],
+) {
   const rows = corners.map(({ y }) => y);
   const top = Math.max(0, Math.floor(Math.min(...rows)));
   const bottom = Math.min(height, Math.ceil(Math.max(...rows)));
@@ -113,11 +185,13 @@ function fillPolygon(mask: Float32Array, width: number, height: number, corners:
     covered.fill(0);
     for (let line = 0; line < LINES; line++) {
       const y = row + (line + 0.5) / LINES;
-      const crossings = corners.flatMap((from, index) => {
-        const to = corners[(index + 1) % corners.length];
-        if (from.y <= y === to.y <= y) return [];
-        return from.x + ((y - from.y) / (to.y - from.y)) * (to.x - from.x);
-      });
+      const crossings: number[] = [];
+      let from = corners[corners.length - 1];
+      for (const to of corners) {
+        if (from.y <= y !== to.y <= y)
+          crossings.push(from.x + ((y - from.y) / (to.y - from.y)) * (to.x - from.x));
+        from = to;
+      }
       crossings.sort((a, b) => a - b);
       for (let pair = 0; pair + 1 < crossings.length; pair += 2)
         addSpan(covered, Math.max(0, crossings[pair]), Math.min(width, crossings[pair + 1]));

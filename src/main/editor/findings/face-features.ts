@@ -21,6 +21,10 @@ const EYES = [
 export const LIPS = [
   61, 185, 40, 39, 37, 0, 267, 269, 270, 409, 291, 375, 321, 405, 314, 17, 84, 181, 91, 146,
 ];
+/** What an open mouth shows between them. */
+export const BETWEEN_LIPS = [
+  78, 191, 80, 81, 82, 13, 312, 311, 310, 415, 308, 324, 318, 402, 317, 14, 87, 178, 88, 95,
+];
 
 export const meshPoints = (face: FaceGeom, { width, height }: Size, indices: readonly number[]): Point[] =>
   indices.map((index) => ({
