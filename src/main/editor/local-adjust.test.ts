@@ -233,9 +233,9 @@ test('what is not there has no mask, and lips are no skin', () => {
   expect(maskCoverage(onLips)).toBeLessThan(0.25);
   expect(bare[64 * 28 + 32]).toBe(1);
   // This face lies on its side. The forehead goes on beyond the landmarks, the chin doesn't.
-  expect([bare[64 * 32 + 57], bare[64 * 32 + 7]]).toEqual([1, 0]);
+  expect([bare[64 * 32 + 57], bare[64 * 32 + 7]].map(Math.round)).toEqual([1, 0]);
   // So do the temples, and not the ears below them.
-  expect([bare[64 * 54 + 47], bare[64 * 56 + 33]]).toEqual([1, 0]);
+  expect([bare[64 * 54 + 47], bare[64 * 56 + 33]].map(Math.round)).toEqual([1, 0]);
   expect(resolveProviderMask('iris', { ...NO_SOURCES, faceGeoms: [face()] }, 64, 64)![64 * 32 + 32]).toBe(1);
   expect(maskNeedsFromLayers([layer('face-skin', {})])).toEqual({
     needPerson: true,
@@ -262,6 +262,19 @@ test('lips end at the teeth, irises at the lids, and no edge of them is hard', (
   expect(along('iris', 0.5, 0, 0.022)).toEqual([1, 0]);
   const edge = along('lips', 0.65, ...Array.from({ length: 12 }, (_, step) => 0.085 + step / size));
   expect(edge.filter((value) => value > 0 && value < 1).length).toBeGreaterThan(3);
+});
+
+test('the skin of a face fades into that of ears and neck, and is whole up to all else', () => {
+  const size = 400;
+  /** At the chin, which is on the left: this face lies on its side. */
+  const atChin = (skinEnd: number) => {
+    const data = Float32Array.from({ length: size }, (_, x) => (x < skinEnd * size ? 0 : 1));
+    const sources = { ...NO_SOURCES, skinAlpha: { data, width: size, height: 1 }, faceGeoms: [face()] };
+    const mask = resolveProviderMask('face-skin', sources, size, size)!;
+    return [0.1, 0.15, 0.16, 0.2].map((x) => Math.round(5 * mask[size * (size / 2) + x * size]) / 5);
+  };
+  expect(atChin(0)).toEqual([0, 0.4, 0.6, 1]);
+  expect(atChin(0.15)).toEqual([0, 1, 1, 1]);
 });
 
 test('masks drawn by hand select what they should', () => {

@@ -3,7 +3,7 @@ import type { MattePlane } from '#shared/matte-types';
 import { planeValueAt } from '#shared/plane-value';
 import { smoothstep } from '#shared/ramps';
 import type { Point, Size } from '#shared/rect';
-import { boxBlur } from './backdrop';
+import { boxBlur, boxBlurMasked } from './backdrop';
 import { BETWEEN_LIPS, LIPS, meshPoints } from './findings/face-features';
 import { EYES } from './reshape/operator-roles';
 
@@ -132,6 +132,8 @@ function addForeheads(mask: Float32Array, faces: Faces, width: number, height: n
     const lastColumn = Math.min(width, middle.x + reach);
     for (let row = Math.max(0, Math.floor(middle.y - reach)); row < lastRow; row++) {
       for (let column = Math.max(0, Math.floor(middle.x - reach)); column < lastColumn; column++) {
+        const at = row * width + column;
+        if (mask[at] === 1) continue;
         const [x, y] = [column + 0.5 - middle.x, row + 0.5 - middle.y];
         const above = (across.x * y - across.y * x) / area;
         // Above the ears, and on a head that is turned, the temples lie beyond the landmarks.
@@ -139,8 +141,52 @@ function addForeheads(mask: Float32Array, faces: Faces, width: number, height: n
         if (above <= 0 || aside ** 2 >= 1) continue;
         // As high as an arch over the whole face.
         const arch = above / Math.sqrt(1 - aside ** 2);
-        const at = row * width + column;
         mask[at] = Math.max(mask[at], 1 - smoothstep(FOREHEAD.full, FOREHEAD.end, arch));
+      }
+    }
+  }
+}
+
+/** Along a face: more would show nothing of so soft an edge. */
+const FACE_CELLS = 48;
+/** In cells. */
+const FADE = 1.5;
+
+/** Where skin goes on beside the face, at ears and neck, the mask's edge would show. Beside all else it stays. */
+function fadeOverSkin(mask: Float32Array, { width, height }: Size, face: FaceGeom, skin: MattePlane) {
+  const oval = meshPoints(face, { width, height }, FACE_OVAL);
+  const [columns, rows] = [oval.map(({ x }) => x), oval.map(({ y }) => y)];
+  const [left, top] = [Math.min(...columns), Math.min(...rows)];
+  const size = Math.max(Math.max(...columns) - left, Math.max(...rows) - top);
+  const cell = Math.max(1, Math.ceil(size / FACE_CELLS));
+  const margin = size / 8;
+  const first = { x: Math.max(0, Math.floor(left - margin)), y: Math.max(0, Math.floor(top - margin)) };
+  const across = Math.floor((Math.min(width, left + size + margin) - first.x) / cell);
+  const down = Math.floor((Math.min(height, top + size + margin) - first.y) / cell);
+  if (across < 2 || down < 2) return;
+  const [shape, bare] = [new Float32Array(across * down), new Float32Array(across * down)];
+  for (let row = 0, at = 0; row < down; row++) {
+    for (let column = 0; column < across; column++, at++) {
+      const [x, y] = [first.x + (column + 0.5) * cell, first.y + (row + 0.5) * cell];
+      shape[at] = mask[Math.floor(y) * width + Math.floor(x)];
+      bare[at] = planeValueAt(skin, x / width, y / height);
+    }
+  }
+  const soft = boxBlurMasked(shape, bare, across, down, FADE);
+  // Between the centres of four cells. Most of them lie wholly within the face or beside it.
+  for (let row = 0; row < down - 1; row++) {
+    for (let column = 0; column < across - 1; column++) {
+      const at = row * across + column;
+      const [a, b, c, d] = [soft[at], soft[at + 1], soft[at + across], soft[at + across + 1]];
+      if (Math.min(a, b, c, d) > 0.999 || Math.max(a, b, c, d) < 0.001) continue;
+      const [fromX, fromY] = [first.x, first.y].map((start, axis) =>
+        Math.floor(start + ((axis ? row : column) + 0.5) * cell),
+      );
+      for (let y = 0; y < cell; y++) {
+        const lower = (y + 0.5) / cell;
+        const [before, after] = [a + (c - a) * lower, b + (d - b) * lower];
+        for (let x = 0, to = (fromY + y) * width + fromX; x < cell; x++, to++)
+          mask[to] = before + (after - before) * ((x + 0.5) / cell);
       }
     }
   }
@@ -157,6 +203,7 @@ export function buildFaceSkinMask(
   if (!mouths) return null;
   const mask = buildFaceOvalMask(faces, width, height);
   addForeheads(mask, faces, width, height);
+  for (const face of faces) fadeOverSkin(mask, { width, height }, face, skin);
   for (let row = 0, at = 0; row < height; row++) {
     for (let column = 0; column < width; column++, at++) {
       if (mask[at] === 0) continue;
