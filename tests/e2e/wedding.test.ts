@@ -168,14 +168,22 @@ describe.skipIf(!hasSamples)('a wedding, from the card to the client’s link', 
     await type(app, '曝光', 90);
 
     for (const name of others) await cell(app, name).click({ modifiers: ['Control'] });
+    // Each of these clicks has opened its photo.
+    await cell(app, edited).click();
     await page.keyboard.press('Control+Shift+c');
+    await page.getByRole('dialog').getByText(edited).waitFor();
     await page.getByRole('dialog').getByText('裁剪旋转').click();
     await page.getByRole('dialog').getByRole('button', { name: '同步到选中' }).click();
-    await page.getByText(/^已同步/).waitFor();
+    await page
+      .getByText(/^已同步/)
+      .nth(others.length - 1)
+      .waitFor();
     await cell(app, edited).click({ modifiers: ['Control'] });
     app.desktop.openFolder = () => files;
     await button(app, '批量导出').click();
     await button(app, '开始导出').click();
+    // Nobody has looked at the others since: their faces are not found yet.
+    await button(app, '继续导出').click();
     await page.getByText('完成：成功 3 张').first().waitFor({ timeout: 100_000 });
     await button(app, '完成').click();
     for (const name of [...others, edited]) {
