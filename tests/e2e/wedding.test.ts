@@ -182,9 +182,12 @@ describe.skipIf(!hasSamples)('a wedding, from the card to the client’s link', 
     app.desktop.openFolder = () => files;
     await button(app, '批量导出').click();
     await button(app, '开始导出').click();
-    // Nobody has looked at the others since: their faces are not found yet.
-    await button(app, '继续导出').click();
-    await page.getByText('完成：成功 3 张').first().waitFor({ timeout: 100_000 });
+    const done = page.getByText('完成：成功 3 张').first();
+    // Of the others, the faces may not be found yet.
+    const goOn = button(app, '继续导出');
+    await goOn.or(done).first().waitFor({ timeout: 100_000 });
+    if (await goOn.isVisible()) await goOn.click();
+    await done.waitFor({ timeout: 100_000 });
     await button(app, '完成').click();
     for (const name of [...others, edited]) {
       await cell(app, name).click();
