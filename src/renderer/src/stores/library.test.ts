@@ -260,6 +260,8 @@ test('files that were renamed keep their stars, also when each takes the name of
   expect(stars()).toEqual({ 'a.jpg': 2, 'b.jpg': 3, 'party.jpg': 4, 'copy.jpg': 0 });
 });
 
+const ratings = () => library.photos.map(({ id, path }) => [path, library.markFor(id).rating]);
+
 test('the RAW files of a burst, alike in size and time, keep their stars in a renamed folder', async () => {
   page.addFiles('/shoot/100/a.dng', '/shoot/100/b.dng', '/shoot/c.dng');
   await useWorkspaceStore().createProjectFromPath('/shoot');
@@ -267,7 +269,7 @@ test('the RAW files of a burst, alike in size and time, keep their stars in a re
   page.disk.clear();
   page.addFiles('/shoot/party/a.dng', '/shoot/party/b.dng', '/shoot/c.dng', '/shoot/copy/c.dng');
   await library.refreshFolderInBackground('/shoot');
-  expect(library.photos.map(({ id, path }) => [path, library.markFor(id).rating])).toEqual([
+  expect(ratings()).toEqual([
     ['/shoot/party/a.dng', 1],
     ['/shoot/party/b.dng', 2],
     ['/shoot/c.dng', 3],
@@ -283,7 +285,7 @@ test('a photo added from a memory card keeps its stars in the folder, once it is
   page.disk.delete('/card/b.jpg');
   page.disk.set('/shoot/b.jpg', 2).set('/shoot/c.jpg', 3);
   await library.refreshFolderInBackground('/shoot');
-  expect(library.photos.map(({ id, path }) => [path, library.markFor(id).rating])).toEqual([
+  expect(ratings()).toEqual([
     ['/shoot/a.jpg', 1],
     ['/shoot/b.jpg', 2],
     ['/drive/c.jpg', 3],

@@ -69,7 +69,7 @@ export function usePreviewRequests(view: RequestView) {
     },
   );
   // Not before: the stage's size says how large the preview must be.
-  onMounted(() => openSelected());
+  onMounted(openSelected);
 
   // --- Larger decodes
 
