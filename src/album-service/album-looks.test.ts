@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { readFile, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
+import type { AlbumViewSettings } from '#shared/cloud-album-types';
 import { signInTo, startTestService } from '../../tests/support/album-service';
 
 const service = await startTestService();
@@ -86,17 +87,20 @@ test('view settings begin with their defaults, and hold whole numbers', async ()
   const read = async () => (await helper.ask('getAlbumViewSettings', { args: { albumId } })).data!;
   const before = await read();
   expect(before).toMatchObject({ id: 0, displayEnabled: true, manualViewCount: 0 });
-  const args = {
-    ...before,
+  const args: AlbumViewSettings = {
+    ...{ id: 0, albumId, estimatedIncrease: 0 },
     displayEnabled: false,
+    manualViewCount: 12,
+    autoIncreaseEnabled: true,
     increaseHours: 2.7,
     hourlyIncreaseRate: 10,
-    manualViewCount: -3,
   };
   const { data } = await owner.ask('updateAlbumViewSettings', { args });
-  expect(data).toMatchObject({ displayEnabled: false, estimatedIncrease: 20, manualViewCount: 0 });
+  expect(data).toEqual({ ...args, id: data!.id, increaseHours: 2, estimatedIncrease: 20 });
   expect(data!.id).toBeGreaterThan(0);
   expect(await read()).toEqual(data);
+  await owner.ask('updateAlbumViewSettings', { args: { ...data!, manualViewCount: -3 } });
+  expect(await read()).toEqual({ ...data, manualViewCount: 0 });
 });
 
 test('a logo comes into the library, and from there onto other albums', async () => {
