@@ -8,15 +8,21 @@ const directions = [
   ['src/renderer/src/ui', '/(stores|components)(/|$)'],
   ['src/renderer/src/stores', '/(ui|components)(/|$)'],
   ['src/main/library', '/editor/(?!decode/)'],
-].map(([folder, regex]) => ({
+  // Screens know the types of the editor's state; its values they have from the store, to be read.
+  ['src/renderer/src/components', '/stores/editor/state$', true],
+].map(([folder, regex, allowTypeImports = false]) => ({
   files: [`${folder}/**`],
   rules: {
-    'no-restricted-imports': [
+    '@typescript-eslint/no-restricted-imports': [
       'error',
-      { patterns: [{ regex, message: 'ARCHITECTURE.md tells which folder may use which.' }] },
+      {
+        patterns: [{ regex, allowTypeImports, message: 'ARCHITECTURE.md tells which folder may use which.' }],
+      },
     ],
   },
 }));
+
+const ACTIONS_ALONE = 'Screens change a store by its actions.';
 
 export default ts.config(
   { ignores: ['out', 'native/build', 'dist', '.cache', 'resources'] },
@@ -42,6 +48,16 @@ export default ts.config(
       '@typescript-eslint/no-unused-vars': ['error', { argsIgnorePattern: '^_', varsIgnorePattern: '^_' }],
       'vue/multi-word-component-names': ['error', { ignores: ['Versions'] }],
       eqeqeq: ['error', 'always', { null: 'ignore' }],
+      // Two ways to write the editor's state that the compiler lets pass.
+      'no-restricted-properties': ['error', { property: '$patch', message: ACTIONS_ALONE }],
+      'vue/no-restricted-syntax': [
+        'error',
+        {
+          selector:
+            'VAttribute[directive=true][key.name.name="model"] MemberExpression[object.name="editor"]',
+          message: ACTIONS_ALONE,
+        },
+      ],
     },
   },
   ...directions,

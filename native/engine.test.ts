@@ -105,7 +105,7 @@ describe('parameters', () => {
   test('the default record is new each time and grades as identity', async () => {
     const params = defaultProcessParams();
     params.exposure = 1;
-    params.hslBandHue[0] = 1;
+    (params.hslBandHue as number[])[0] = 1;
     expect(defaultProcessParams()).toMatchObject({
       ...Object.fromEntries(COLOR_SLIDER_KEYS.map((key) => [key, 0])),
       hslBandHue: Array(8).fill(0),

@@ -67,7 +67,8 @@ describe('two colour layers', () => {
   test('copies share no bands', () => {
     const delta = identityManualDelta();
     cloneManualDelta(delta).hslBandHue[0] = 1;
-    syncParamsFromLayers(params({}), null, delta).hslBandHue[0] = 1;
+    const synced = syncParamsFromLayers(params({}), null, delta);
+    (synced.hslBandHue as number[])[0] = 1;
     expect(delta).toEqual(identityManualDelta());
   });
 });

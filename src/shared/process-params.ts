@@ -16,7 +16,7 @@ export interface ProcessParams
     Partial<BodySlimProcessParams>,
     Partial<ImageBeautifyProcessParams>,
     Partial<ClothingBeautifyProcessParams> {
-  localAdjustments?: LocalAdjustmentLayer[];
+  localAdjustments?: readonly Readonly<LocalAdjustmentLayer>[];
 }
 
 /** The numbers that the colour panel's sliders move. */
@@ -54,9 +54,9 @@ export const COLOR_SLIDER_KEYS = [
 /** What the colour grade reads; the main process's default record holds all of it. */
 export interface ColorGradeParams extends Record<(typeof COLOR_SLIDER_KEYS)[number], number> {
   /** One value for each hue band: red, orange, yellow, green, aqua, blue, purple, magenta. */
-  hslBandHue: number[];
-  hslBandSaturation: number[];
-  hslBandLightness: number[];
+  hslBandHue: readonly number[];
+  hslBandSaturation: readonly number[];
+  hslBandLightness: readonly number[];
   /** Selects the engine's HSL mixer; no control edits it. */
   hslEngine: number;
   /** The guards are set by the main process just before grading, never by the page. */
@@ -77,10 +77,10 @@ export const HSL_BAND_COUNT = 8;
 /** The outputs (0..1) of each channel at the fixed inputs `TONE_CURVE_X`. */
 export interface ToneCurves {
   enabled: boolean;
-  master: number[];
-  r: number[];
-  g: number[];
-  b: number[];
+  master: readonly number[];
+  r: readonly number[];
+  g: readonly number[];
+  b: readonly number[];
 }
 
 export const TONE_CURVE_POINTS = 5;

@@ -8,6 +8,7 @@ import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import type { RenderRequest } from '#shared/portrait-geometry-protocol';
 import type { ProcessParams } from '#shared/process-params';
 import { defaultProcessParams } from '#pellux-native';
+import type { EditorState } from '../../src/renderer/src/stores/editor/state';
 
 export const photo = (id: string, more?: Partial<LibraryPhoto>): LibraryPhoto => ({
   id,
@@ -118,6 +119,8 @@ export async function startEditor(
 
   return {
     editor,
+    /** The same one, to be written: what comes from elsewhere is put there at once. */
+    state: editor as EditorState,
     main,
     files,
     opens,

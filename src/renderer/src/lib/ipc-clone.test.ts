@@ -16,7 +16,9 @@ test('a changed store value crosses the bridge as this copy, and only so', async
   });
   const api = createLocalApi(registry);
 
-  const state = reactive({ params: { exposure: 0, hslBandHue: [0, 0.3] } as ProcessParams });
+  const state = reactive({
+    params: { exposure: 0, hslBandHue: [0, 0.3] as readonly number[] } as ProcessParams,
+  });
   state.params = { ...state.params, exposure: 0.42 };
   await expect(api.editor.renderPreview({ ...state.params })).rejects.toThrow();
   expect(received).toEqual([]);

@@ -53,7 +53,7 @@ export function useMaskPointer(
       if (tool === 'brush') {
         void editor.appendBrushPoint(at.x, at.y, event.altKey || editor.brushErase, true);
       } else {
-        editor.manualDragStart = at;
+        editor.holdGradient(at);
         void editor.applyGradientDrag(at.x, at.y, at.x, at.y, true);
       }
     } else void editor.sampleRangeAt(at.x, at.y);
@@ -90,7 +90,7 @@ export function useMaskPointer(
     if (event.type !== 'pointercancel') gesture.last = placeOf(event) ?? gesture.last;
     if (editor.manualMaskMode === 'brush') void editor.finishBrushStroke();
     dragGradient(false);
-    editor.manualDragStart = null;
+    editor.holdGradient(null);
     gesture = null;
     isDrawing.value = false;
     return true;

@@ -1,12 +1,10 @@
 import type { LibraryPhoto } from '#shared/library-types';
 import { useEditorStore } from '../../stores/editor';
-import { useLibraryStore } from '../../stores/library';
 import { askConfirm, type MenuItem } from '../../ui';
 
 /** What a right click on a photo of the strip offers. */
 export function usePhotoMenu() {
   const editor = useEditorStore();
-  const library = useLibraryStore();
 
   /** Neither has a way back: the steps go with the edit. */
   const mayLoseEdit = async (
@@ -25,15 +23,7 @@ export function usePhotoMenu() {
     await editor
       .clearPhotoSoftwareCache(id, { skipLiveReset: true, silent: true })
       .catch((failure) => console.error('[film strip] clearing a removed photo failed:', failure));
-    // Without its photo, nothing saves the edit that is still on the screen. The canvas opens the neighbour.
-    const wasOpen = editor.photo?.id === id;
-    if (wasOpen) editor.photo = null;
-    if (library.removePhotoFromProject(id) === null && wasOpen) {
-      editor.previewImageData = null;
-      editor.status = 'idle';
-    }
-    editor.syncStatusMessage = '已从项目移除（电脑原文件未删）';
-    editor.scheduleClearSyncStatus(3500);
+    editor.removePhotoFromProject(id);
   }
 
   async function clearEdit(photo: LibraryPhoto) {

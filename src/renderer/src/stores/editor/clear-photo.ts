@@ -12,6 +12,20 @@ import { forgetPhotoEdit, hasUnreadableEdit, loadPhotoEdit } from './photo-edit-
 import { state } from './state';
 import { scheduleClearSyncStatus } from './status-line';
 
+/** Takes it out of its project; its edit is gone already. The canvas opens the neighbour, if there is one. */
+export function removePhotoFromProject(photoId: string) {
+  const wasOpen = state.photo?.id === photoId;
+  // Without its photo, nothing saves the edit that is still on the screen.
+  if (wasOpen) state.photo = null;
+  const next = useLibraryStore().removePhotoFromProject(photoId);
+  if (wasOpen && next === null) {
+    state.previewImageData = null;
+    state.status = 'idle';
+  }
+  state.syncStatusMessage = '已从项目移除（电脑原文件未删）';
+  scheduleClearSyncStatus();
+}
+
 /** Whether something of the user's work would be lost with the photo's edit. */
 export async function hasEditToLose({ id, path }: LibraryPhoto): Promise<boolean> {
   flushCurrentPhotoEdits();

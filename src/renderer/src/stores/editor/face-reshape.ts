@@ -107,6 +107,11 @@ export async function toggleFaceIdOverlay() {
   if (current()) await ensureAutoFaceGroupTags();
 }
 
+export function closeFaceIdOverlay() {
+  state.faceIdOverlayOpen = false;
+  state.faceIdSelectedIndex = null;
+}
+
 export function handleFaceIdPick(faceIndex: number) {
   if (!state.faceIdOverlayOpen || !isFace(faceIndex)) return;
   state.faceIdSelectedIndex = faceIndex;

@@ -89,8 +89,9 @@ export const useEditorStore = defineStore('editor', () => {
       rotateClockwise: crop.rotateClockwise,
       rotateCounterClockwise: crop.rotateCounterClockwise,
     }),
-    // Panels open at once.
+    // Panels open and close at once.
     beginCrop: crop.beginCrop,
+    closeFaceIdOverlay: faceReshape.closeFaceIdOverlay,
     setActiveAdjustTab: crop.setActiveAdjustTab,
     prepareAutoColor: aiColor.prepareAutoColor,
     ...aiColorBase,

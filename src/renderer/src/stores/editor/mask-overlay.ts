@@ -23,6 +23,18 @@ export function clearLocalMaskOverlay() {
   state.previewPaintEpoch++;
 }
 
+export function showLocalMask(isShown: boolean) {
+  state.showLocalMaskOverlay = isShown;
+}
+
+/** Null when there is none left. */
+export function selectLocalLayer(layerId: string | null) {
+  state.selectedLocalLayerId = layerId;
+  if (layerId !== null) return;
+  showLocalMask(false);
+  clearLocalMaskOverlay();
+}
+
 export type MaskAnswer = Exclude<MaskPreviewResult, { status: 'ready' }> | { status: 'ready' };
 
 /** The mask on show, or the one that was asked for. */

@@ -34,7 +34,13 @@ import { endInteractivePreview, renderEdit } from './render-schedule';
 import { state } from './state';
 import { captureUndoBase, commitPendingUndo } from './undo-steps';
 
-export { clearLocalMaskOverlay, refreshSelectedLocalMaskOverlay, setLocalMaskOverlay } from './mask-overlay';
+export {
+  clearLocalMaskOverlay,
+  refreshSelectedLocalMaskOverlay,
+  selectLocalLayer,
+  setLocalMaskOverlay,
+  showLocalMask,
+} from './mask-overlay';
 
 const TOO_MANY_STROKES = `一个画笔层最多 ${MAX_BRUSH_STROKES} 笔，请新建画笔层继续`;
 
@@ -165,6 +171,10 @@ function showDrawn(mask: DrawnMask) {
 /** The stroke under the hand, the mask that holds it, and the mask's picture. */
 let live: (LiveStroke & { mask: BrushMask; plane: MaskBytes }) | null = null;
 
+export function setBrushRadius(radius: number) {
+  state.brushRadius = radius;
+}
+
 export async function appendBrushPoint(x: number, y: number, erase: boolean, newStroke: boolean) {
   const mask = selectedMask();
   if (!liveParams() || state.manualMaskMode !== 'brush' || mask?.kind !== 'brush') return;
@@ -222,6 +232,11 @@ export async function finishBrushStroke() {
 }
 
 // --- Gradients and ranges
+
+/** Where the hand took hold of the picture; null once it lets go. */
+export function holdGradient(at: MaskPoint | null) {
+  state.manualDragStart = at;
+}
 
 /** In pixels, so that a circle ends under the pointer on a photo of any shape. */
 function radialMask(centre: MaskPoint, edge: MaskPoint): ManualMask {

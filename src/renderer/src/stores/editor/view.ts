@@ -28,6 +28,10 @@ export function setZoomPercent(percent: number) {
   state.zoomPercent = clamp(Math.round(percent), MIN_ZOOM_PERCENT, MAX_ZOOM_PERCENT);
 }
 
+export function noteFitPercent(percent: number) {
+  state.fitPercent = percent;
+}
+
 /** A fitted picture has any size: the first step out of "fit" must not turn it the other way. */
 const stepOnScreen = (round: (steps: number) => number) =>
   state.zoomMode === 'fit' ? round(state.fitPercent / ZOOM_STEP) * ZOOM_STEP : state.zoomPercent;

@@ -36,6 +36,11 @@ export function resetExportWatermark() {
   patchExportWatermark(defaultExportWatermark());
 }
 
+/** A logo that isn't stored yet, or none. */
+export function showWatermark(dataUrl: string | null) {
+  state.watermarkPreviewDataUrl = dataUrl;
+}
+
 export function clearWatermarkImage() {
   state.watermarkPreviewDataUrl = null;
   patchExportWatermark({ imagePath: null });
