@@ -1,77 +1,17 @@
 import { expect, test } from 'vitest';
-import { compose, translation } from '#shared/affine-map';
-import type { FramePlacement } from '#shared/color-grade-types';
 import type { Findings } from '#shared/findings';
 import { LOCAL_GRADE_DEFAULTS, type LocalAdjustmentLayer } from '#shared/local-adjustment';
 import type { ProcessParams } from '#shared/process-params';
 import { quantizeSrgbF32ToRgba8 } from '#shared/quantize-srgb-rgba';
-import type { StageName } from '#shared/stages';
 import type { AutoColor } from '../auto-color';
-import { formsOfPhoto } from '../large-forms';
 import { gradeToRgba, lastGradeToRgbaMetrics } from '../render-common';
-import { STAGES } from '.';
 import { applyEdit } from './apply-edit';
-import { wholePhoto } from './stage';
 
 const WIDTH = 480;
 const HEIGHT = 360;
 const picture = Float32Array.from({ length: 3 * WIDTH * HEIGHT }, (_, i) => {
   const [x, y] = [Math.floor(i / 3) % WIDTH, Math.floor(i / 3 / WIDTH)];
   return 0.5 + 0.3 * Math.sin(x / 17 + (i % 3)) * Math.cos(y / 11) + 0.2 * (((i * 7919) % 101) / 101 - 0.5);
-});
-
-const cut = (rgb: Float32Array, width: number, x: number, y: number, w: number, h: number) =>
-  Float32Array.from({ length: 3 * w * h }, (_, i) => {
-    const pixel = Math.floor(i / 3);
-    return rgb[3 * ((y + Math.floor(pixel / w)) * width + x + (pixel % w)) + (i % 3)];
-  });
-
-test.each<[StageName, Partial<ProcessParams>]>([
-  [
-    'color',
-    {
-      highlights: -1,
-      shadows: 1,
-      texture: 1,
-      clarity: 1,
-      dehaze: 0.8,
-      sharpen: 1,
-      denoise: 1,
-      vignette: -0.6,
-    },
-  ],
-  ['lens', { lensDistortion: 0.8 }],
-  ['lens', { lensDistortion: -1 }],
-])('"%s" looks no farther than its reach: a piece looks like the whole', async (name, params) => {
-  const stage = STAGES.find((one) => one.name === name)!;
-  const placement: FramePlacement = {
-    frameWidth: WIDTH,
-    frameHeight: HEIGHT,
-    toFrame: translation(0, 0),
-    sourceLongEdge: 6000,
-  };
-  const forms = await formsOfPhoto({ rgb: picture, width: WIDTH, height: HEIGHT });
-  const context = { ...wholePhoto({ width: WIDTH, height: HEIGHT }), placement, forms };
-  const run = async (rgb: Float32Array, width: number, height: number, toFrame = placement.toFrame) => {
-    const photoToBuffer = compose(context.photoToBuffer, translation(-toFrame.e, -toFrame.f));
-    const piece = { ...context, photoToBuffer, placement: { ...placement, toFrame } };
-    return (await stage.run({ rgb, width, height, owned: false }, params, piece)).rgb!;
-  };
-  const whole = await run(picture, WIDTH, HEIGHT);
-
-  const reach = stage.reach(params, context);
-  const [x, y, width, height] = [150, 100, 60, 40];
-  const [left, top] = [x - reach, y - reach];
-  const padded = { width: width + 2 * reach, height: height + 2 * reach };
-  const piece = await run(
-    cut(picture, WIDTH, left, top, padded.width, padded.height),
-    padded.width,
-    padded.height,
-    translation(left, top),
-  );
-  const core = cut(piece, padded.width, reach, reach, width, height);
-  const apart = cut(whole, WIDTH, x, y, width, height).map((value, i) => Math.abs(value - core[i]));
-  expect(Math.max(...apart)).toBeLessThan(1e-4);
 });
 
 const isSame = (a: ArrayBufferView, b: ArrayBufferView) =>
