@@ -33,11 +33,11 @@ function picture(width: number, height: number, colour: (x: number, y: number) =
 test.each([
   [1, 220],
   [-1, 200],
-])('a chin at %d moves its tip, and nothing far from it', async (chin, y) => {
+])('a chin at %d moves its tip, and nothing far from it', (chin, y) => {
   const { rgb, at, reshape } = picture(300, 300, (px, py) =>
     Math.hypot(px - 150, py - 210) <= 6 ? [1, 0, 0] : [0.4, 0.4, 0.4],
   );
-  const bent = await reshape([bareFace(0.5, 0.45, 1 / 6, 0.25)], { chin }, 200);
+  const bent = reshape([bareFace(0.5, 0.45, 1 / 6, 0.25)], { chin }, 200);
   const [red, green, blue] = at(bent, 150, y);
   expect(red).toBeGreaterThan(Math.max(0.4, green, blue) + 0.05);
   for (const [px, py] of [
@@ -47,12 +47,22 @@ test.each([
     expect(at(bent, px, py)).toEqual(at(rgb, px, py));
 });
 
-test('the shirt stays, whatever the face does', async () => {
+test('the shirt stays, whatever the face does', () => {
   const { rgb, at, reshape } = picture(120, 120, (x, y) => [x / 120, y / 120, 0.35]);
   const strong = { slimFace: 1, slimJaw: 1, slimCheekbone: 1 };
-  const bent = await reshape([bareFace(0.5, 0.38, 0.12, 0.144)], strong, 64, { multiFaceGuards: false });
+  const bent = reshape([bareFace(0.5, 0.38, 0.12, 0.144)], strong, 64, { multiFaceGuards: false });
   expect(bent).not.toBe(rgb);
   for (let x = 20; x <= 96; x += 4) expect(at(bent, x, 110)).toEqual(at(rgb, x, 110));
+});
+
+test('only around a face that was bent, single specks in bright ground go', () => {
+  const specks = [60, 180].map((x) => ({ x: x + 27, y: 60 }));
+  const { at, reshape } = picture(240, 120, (x, y) =>
+    specks.some((speck) => speck.x === x && speck.y === y) ? [0.4, 0.4, 0.4] : [0.95, 0.95, 0.95],
+  );
+  const faces = [60, 180].map((x) => faceMesh({ width: 240, height: 120 }, { x, y: 60, width: 50 }));
+  const bent = reshape(faces, { slimFace: 0.5 }, 64, { faceIndices: [0], reshapeGateMode: 'off' });
+  expect(specks.map(({ x, y }) => at(bent, x, y)[0] > 0.9)).toEqual([true, false]);
 });
 
 test.each<[string, FaceGeom[], Sliders, FaceReshapeOptions?]>([
@@ -64,25 +74,25 @@ test.each<[string, FaceGeom[], Sliders, FaceReshapeOptions?]>([
     [{ centerX: 0.5, chinY: 0.7, width: 0.2, landmarks: new Float32Array(200) }],
     { slimFace: 1 },
   ],
-])('with %s, the pixels given come back', async (_, faces, sliders, options) => {
+])('with %s, the pixels given come back', (_, faces, sliders, options) => {
   const { rgb, reshape } = picture(60, 60, () => [0.5, 0.5, 0.5]);
-  expect(await reshape(faces, sliders, undefined, options)).toBe(rgb);
+  expect(reshape(faces, sliders, undefined, options)).toBe(rgb);
 });
 
-test('a plan serves other pixels, but no other face or slider', async () => {
+test('a plan serves other pixels, but no other face or slider', () => {
   const photo = { width: 160, height: 200 };
   const face = (x: number) => faceMesh(photo, { x, y: 100, width: 60 });
   const [one, other] = [0.3, 0.6].map((v) => picture(160, 200, (x) => [v + x / 1000, v, v]));
   const hits: boolean[] = [];
-  const run = async (on: typeof one, x: number, slimFace: number) => {
-    const bent = await on.reshape([face(x)], { slimFace });
+  const run = (on: typeof one, x: number, slimFace: number) => {
+    const bent = on.reshape([face(x)], { slimFace });
     hits.push(getLastFaceReshapePerfReport()!.cacheHit);
     return bent;
   };
-  const first = await run(one, 80, 0.06);
-  expect(await run(other, 80, 0.06)).not.toEqual(first);
-  await run(one, 80, 0.2);
-  await run(one, 67, 0.06);
-  await run(one, 80, 0.06);
+  const first = run(one, 80, 0.06);
+  expect(run(other, 80, 0.06)).not.toEqual(first);
+  run(one, 80, 0.2);
+  run(one, 67, 0.06);
+  run(one, 80, 0.06);
   expect(hits).toEqual([false, true, false, false, true]);
 });

@@ -5,12 +5,20 @@ import {
   type FaceReshapeProcessParams,
 } from '#shared/process-params';
 import { smoothstep } from '#shared/ramps';
+import { LEGACY_RESHAPE_CALIBRATION_VERSION, RESHAPE_CALIBRATION_VERSION } from '#shared/reshape-engine';
+
+export {
+  LEGACY_RESHAPE_CALIBRATION_VERSION,
+  RESHAPE_CALIBRATION_VERSION,
+  RESHAPE_ENGINE_VERSION,
+} from '#shared/reshape-engine';
 
 /** All lengths of the engine are told in shares of the face's width, which counts as this many. */
 export const FACE_UNITS = 100;
 
 /** What turns sliders into displacements. Once released it never changes: edits name the one that they were made with. */
 export interface ReshapeCalibration {
+  version: string;
   /** From a slider's magnitude to the share of its full effect. */
   response(intent: number): number;
   /** What a slider's full effect is, as a share of the face's width. */
@@ -41,6 +49,7 @@ export const computeMlsSoftRadiusPx = (
 ): number => 0.015 * faceWidth * scale;
 
 export const DEFAULT_RESHAPE_CALIBRATION: ReshapeCalibration = {
+  version: RESHAPE_CALIBRATION_VERSION,
   response: reshapeResponseCommercial,
   operatorGain: { slimFace: 0.24, slimJaw: 0.26, slimCheekbone: 0.16, slimTemple: 0.16, smallHead: 0.2 },
   mlsIntentScale: 0.44,
@@ -51,6 +60,7 @@ export const DEFAULT_RESHAPE_CALIBRATION: ReshapeCalibration = {
 /** Of edits that were stored before they named the engine that made them. */
 export const LEGACY_RESHAPE_CALIBRATION: ReshapeCalibration = {
   ...DEFAULT_RESHAPE_CALIBRATION,
+  version: LEGACY_RESHAPE_CALIBRATION_VERSION,
   response: reshapeResponse,
   softRadius: (faceWidth, contourDisplacement, scale) =>
     scale * Math.max(0.05 * faceWidth, 0.45 * contourDisplacement),

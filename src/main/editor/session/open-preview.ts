@@ -19,6 +19,7 @@ import {
   hasCachedDecodedPreview,
   setCachedDecodedPreview,
 } from '../decoded-preview-cache';
+import { resetFaceReshapePlanCacheOffMain } from '../face-reshape-worker-host';
 import { leaveOtherPhotos, openFindings } from '../findings/photo-findings';
 import { createStageCache } from '../stages/stage-cache';
 import { activeSession, commitSession, mintSessionId, sessionOfPhoto, type Session } from './state';
@@ -128,6 +129,7 @@ async function openNow(
   const photo = photoKeyOf(identity, preview);
   // Developed differently, it is another one. A larger decode takes over what is being looked for.
   leaveOtherPhotos(SCREEN, photo);
+  resetFaceReshapePlanCacheOffMain();
   const previewSessionId = mintSessionId(request.sourcePath);
   commitSession({
     ...request,
