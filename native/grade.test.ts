@@ -1,6 +1,7 @@
 import { beforeAll, describe, expect, test } from 'vitest';
 import { defaultProcessParams, distortLens, processColorGradeBundle } from '#pellux-native';
 import type { FramePlacement } from '#shared/color-grade-types';
+import { applyInspectVignette } from '#shared/inspect-vignette';
 import { linearFromSrgb } from '#shared/srgb';
 import type { ProcessParams } from '#shared/process-params';
 
@@ -334,6 +335,17 @@ describe('places', () => {
       { placement: placed(48, 32) },
     );
     expect(largestDifference(part, cut(vignetted, width, 48, 32, 36, 28))).toBeLessThan(1e-6);
+  });
+
+  test.each([-1, -0.45, 0.6, 1])('without the engine, a vignette of %f is the same', async (vignette) => {
+    const engine = await processColorGradeBundle(frame, width, height, { vignette });
+    const { rgb } = applyInspectVignette(frame, width, height, vignette);
+    expect(largestDifference(rgb, frame)).toBeGreaterThan(0.05);
+    expect(largestDifference(rgb, engine)).toBeLessThan(1e-4);
+    const tile = cut(frame, width, 300, 10, 100, 40);
+    const piece = { frameWidth: width, frameHeight: height, originX: 300, originY: 10 };
+    const part = applyInspectVignette(tile, 100, 40, vignette, piece);
+    expect(largestDifference(part.rgb, cut(rgb, width, 300, 10, 100, 40))).toBeLessThan(1e-6);
   });
 
   test('the lens bends straight lines outward, the centre stays, and a piece bends like the whole', async () => {

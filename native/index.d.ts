@@ -172,6 +172,13 @@ export function mixLayer(
   adjusted: Float32Array,
   options: PhotoWorkOptions & { layer: LayerMask },
 ): Promise<Float32Array>;
+export function mixLayer(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  adjusted: Float32Array,
+  options: AtOnce & Pick<ColorGradeOptions, 'photoToBuffer'> & { layer: LayerMask },
+): Float32Array;
 
 /**
  * Bends a frame where the fields lie, and copies it elsewhere: their borders should lie still. Where fields overlap,

@@ -18,6 +18,14 @@ export interface FramePlacement {
   fileLongEdge?: number;
 }
 
+/** The same for a buffer that is cut out of the frame: where its first pixel lies. */
+export interface PieceOfFrame {
+  frameWidth: number;
+  frameHeight: number;
+  originX: number;
+  originY: number;
+}
+
 /** How light the large forms of a photo are: two numbers for each cell. */
 export interface LargeForms {
   data: Float32Array;

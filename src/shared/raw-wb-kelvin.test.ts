@@ -61,5 +61,5 @@ describe('a white balance in the pixels', () => {
 });
 
 test('a reference converter’s values end at its rail', () => {
-  expect([0, 25, -50, 150, NaN].map(referenceWbToSlider)).toEqual([0, 0.25, -0.5, 1, 0]);
+  expect([0, 25, -50, 150, Infinity, NaN].map(referenceWbToSlider)).toEqual([0, 0.25, -0.5, 1, 1, 0]);
 });

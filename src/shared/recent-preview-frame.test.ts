@@ -55,6 +55,22 @@ test('a frame is found only while nothing that it shows has changed', () => {
   expect(remembered(key('a'))).toEqual([true]);
 });
 
+test('a photo that tells no more than it must has the key of one as it was taken', () => {
+  const identity = { photoId: 'a', sourcePath: '/photos/a.jpg', mtimeMs: 1000 };
+  const edit = { paramsFingerprint: '{}', geometryFingerprint: '{}' };
+  expect(recentPreviewFrameKey({ ...identity, ...edit })).toBe(key('a'));
+});
+
+test('what others do to their pixels never reaches the table, and who only reads costs no copy', () => {
+  const shown = frame(11);
+  setRecentPreviewFrame(key('a'), shown);
+  shown.pixels[0] = 99;
+  getRecentPreviewFrame(key('a'))!.pixels[0] = 99;
+  expect(getRecentPreviewFrame(key('a'))).toEqual(frame(11));
+  setRecentPreviewFrame(key('b'), shown, { readOnly: true });
+  expect(getRecentPreviewFrame(key('b'), { readOnly: true })!.pixels).toBe(shown.pixels);
+});
+
 test('the least recently used frames go first', () => {
   configureRecentPreviewFrameBudget(24);
   for (const photo of ['a', 'b', 'c']) setRecentPreviewFrame(key(photo), frame(1));

@@ -13,7 +13,7 @@ import {
 import type { LocalMaskSources } from '#shared/local-mask-types';
 import { drawMask, type DrawnMask } from '#shared/drawn-mask';
 import { placementOf } from './geometry';
-import { applyLocalAdjustments, buildLocalGradeParams } from './local-adjust';
+import { applyLocalAdjustments, blendLocalLayerLinear, buildLocalGradeParams } from './local-adjust';
 import { invertMask, maskCoverage, resampleMask, resolveProviderMask } from './local-mask';
 import { buildFaceSkinMask, buildLipsMask } from './local-face-masks';
 import { EYES } from './reshape/operator-roles';
@@ -104,6 +104,20 @@ test('a layer shows as far as its mask and its opacity say, in linear light', as
   const brighter = await processColorGradeBundle(picture, WIDTH, HEIGHT, { exposure: 1 });
   const linear = (value: number) => ((value + 0.055) / 1.055) ** 2.4;
   expect(linear(half[0])).toBeCloseTo((linear(picture[0]) + linear(brighter[0])) / 2, 4);
+});
+
+test.each([
+  // Mask, opacity, and what becomes of black under white.
+  [1, 1, 1],
+  [1, 0, 0],
+  [0, 1, 0],
+  [0.5, 1, 0.735357],
+  [0.5, 0.5, 0.537099],
+])('a mask of %f at an opacity of %f mixes light, at once', (mask, opacity, mixed) => {
+  const [black, white] = [new Float32Array(9), new Float32Array(9).fill(1)];
+  const blended = blendLocalLayerLinear(black, white, Float32Array.of(0, mask, 0), opacity, 3);
+  const expected = [0, 0, 0, mixed, mixed, mixed, 0, 0, 0];
+  blended.forEach((value, i) => expect(value).toBeCloseTo(expected[i], 5));
 });
 
 test('ranges mean the frame as it came, whatever the layers before have made of it', async () => {
