@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -10,22 +10,26 @@ import { createInspectTileCache } from '#shared/preview-inspect-render';
 import { extractFloatRect, type PixelRect } from '#shared/preview-inspect-tiles';
 import { BODY_SLIM_DEFAULTS, FACE_RESHAPE_DEFAULTS, type ProcessParams } from '#shared/process-params';
 import { faceMesh } from '../../../tests/support/face-mesh';
+import { drawPortrait } from '../../../tests/support/portrait';
 import { decodeFullResSource } from './decode-preview';
-import { decodeRegionIsolated } from './decode-preview-process-host';
+import { decodePreviewSourceIsolated, decodeRegionIsolated } from './decode-preview-process-host';
 import { renderFullResolution } from './export-render';
 import { applyGeometry, placementOf } from './geometry';
+import { hairMattingOnnxPath } from './hair-matting';
 import {
   gradeInspectViewport,
   gradeInspectViewportFromFile,
   handleGradeInspectViewportIpc,
 } from './inspect-tile-grade';
 import { resetInspectTileCache } from './inspect-tile-cache';
-import { clearAutoColor, openPreview, runAutoColor } from './preview-session';
+import * as preview from './preview-session';
 import { activeSession } from './session/state';
 import { applyEdit } from './stages/apply-edit';
+import { isYunetBundled } from './yunet-face-detector';
 
 vi.mock('./decode-preview-process-host', { spy: true });
 const decode = vi.mocked(decodeRegionIsolated);
+const decodeWhole = vi.mocked(decodePreviewSourceIsolated);
 
 const folder = mkdtempSync(join(tmpdir(), 'pellux-tiles-'));
 const photo = join(folder, 'photo.jpg');
@@ -217,6 +221,101 @@ test.each<[object, string]>([
   });
 });
 
+describe('with what the caller tells of the photo', () => {
+  const size = { width: 640, height: 480 };
+  const rgb = Float32Array.from({ length: 3 * size.width * size.height }, (_, i) => {
+    const [x, y] = [Math.floor(i / 3) % size.width, Math.floor(i / 3 / size.width)];
+    return [0.82, 0.63, 0.55][i % 3] + 0.1 * Math.sin(x / 3) * Math.cos(y / 4);
+  });
+  const onTheLeft = {
+    data: Float32Array.from({ length: 16 * 12 }, (_, i) => Number(i % 16 < 8)),
+    ...{ width: 16, height: 12 },
+  };
+  const masks = { personMask: null, skyMatte: null, skinAlpha: null };
+  const faceGeoms = [faceMesh(size, { x: 160, y: 200, width: 150 })];
+
+  // On a picture in which no model finds anything.
+  test.each<[string, Partial<ProcessParams>, object, ('left' | 'right')?]>([
+    ['skin', { skinWhitenStrength: 0.8 }, { masks: { ...masks, skinAlpha: onTheLeft } }],
+    ['skin on faces', { skinWhitenStrength: 0.8 }, { faceGeoms }],
+    ['faces', { darkCircleStrength: 0.8 }, { faceGeoms, masks: { ...masks, skinAlpha: onTheLeft } }],
+    ['garments', { clothingCoarseWrinkleStrength: 0.8 }, { clothingMask: onTheLeft }],
+    [
+      'sky',
+      { skyReplacePreset: 'sunset', skyReplaceStrength: 1 },
+      { masks: { ...masks, skyMatte: onTheLeft } },
+    ],
+    ['people', { bgReplaceColor: '#204060' }, { masks: { ...masks, personMask: onTheLeft } }, 'right'],
+  ])('%s: %o shows there, and only there', async (_, params, told, side = 'left') => {
+    const request = { source: { rgb, ...size }, viewport: { x: 0, y: 0, ...size }, tileSize: 512 };
+    const graded = await gradeInspectViewport({ ...request, params, ...told });
+    if (!graded.ok) throw new Error(graded.reason);
+    /** Masks are soft where they end. */
+    const changeOn = (x: number) => {
+      const part = { x, y: 0, width: 280, height: size.height };
+      const [before, after] = [rgb, graded.rgb].map((frame) =>
+        extractFloatRect(frame, size.width, size.height, part),
+      );
+      return largestGap(before, after);
+    };
+    const [there, elsewhere] = side === 'left' ? [0, 360] : [360, 0];
+    expect(changeOn(there)).toBeGreaterThan(0.02);
+    expect(changeOn(elsewhere)).toBeLessThan(1e-5);
+  });
+
+  const hasModels = isYunetBundled() && existsSync(hairMattingOnnxPath());
+  const portrait = join(folder, 'portrait.jpg');
+
+  test.skipIf(!hasModels)('a photo looks as it does while it is open, at the cost of one look', async () => {
+    await drawPortrait().jpeg({ quality: 95 }).toFile(portrait);
+    await preview.openPreview(portrait, 1600);
+    preview.setFaceGeoms([faceMesh({ width: 1500, height: 1000 }, { x: 900, y: 420, width: 300 })]);
+    const edit: object = {
+      ...{ clarity: 0.6, skinWhitenStrength: 0.8, deoilStrength: 0.8, darkCircleStrength: 0.8 },
+      ...{ clothingCoarseWrinkleStrength: 1, clothingScope: 'upper', bgReplaceColor: '#204060' },
+      localAdjustments: [{ id: 'a', providerId: 'lips', params: { exposure: 0.5 } }],
+    };
+    const params = { ...preview.getDefaultParams(), ...edit };
+    await preview.renderPreview(params);
+    const request = {
+      sourcePath: portrait,
+      params,
+      geometry: geometry(),
+      viewport: { x: 300, y: 50, width: 300, height: 440 },
+      previewSize: { width: 750, height: 500 },
+    };
+    const health = { pressure: false, totalMemoryBytes: 32 * 2 ** 30 };
+    const open = await handleGradeInspectViewportIpc(request, { health });
+    const told = {
+      ...request,
+      masks: preview.inspectGlobalMasksForSource(portrait)!,
+      faceGeoms: preview.inspectReshapeFacesForSource(portrait)!,
+      clothingMask: preview.inspectClothingMaskForSource(portrait),
+      cache: createInspectTileCache(2 ** 26),
+    };
+    const closed = await gradeInspectViewportFromFile(told);
+    if (!open.ok || !closed.ok) throw new Error('refused');
+    expect(largestGap(open.rgb, closed.rgb)).toBeLessThan(1e-4);
+
+    decodeWhole.mockClear();
+    expect(await gradeInspectViewportFromFile(told)).toEqual(closed);
+    expect(decodeWhole).not.toHaveBeenCalled();
+  });
+
+  test('a file that tiles can not show is not decoded', async () => {
+    decodeWhole.mockClear();
+    const request = { viewport: view, params: { clarity: 0.5, bodySlim: 0.5 }, faceGeoms };
+    const answers = ['/nowhere.arw', photo].map((sourcePath) =>
+      gradeInspectViewportFromFile({ ...request, sourcePath }),
+    );
+    expect(await Promise.all(answers)).toMatchObject([
+      { reason: 'raw-full-frame' },
+      { reason: 'full-frame' },
+    ]);
+    expect(decodeWhole).not.toHaveBeenCalled();
+  });
+});
+
 test('what would take too much memory is refused before the file is touched', async () => {
   const health = { pressure: false, totalMemoryBytes: 8 * 2 ** 30 };
   const request = {
@@ -271,12 +370,12 @@ describe('for the screen', () => {
   });
 
   test('a photo with AI colour has it in its pieces as well', async () => {
-    const { previewSessionId } = await openPreview(photo, 500);
+    const { previewSessionId } = await preview.openPreview(photo, 500);
     const plain = await paint();
-    expect(await runAutoColor(previewSessionId)).toMatchObject({ ok: true });
+    expect(await preview.runAutoColor(previewSessionId)).toMatchObject({ ok: true });
     const { colour } = activeSession()!.autoColorBase!;
     const { width, height, bytes } = await paint();
-    clearAutoColor();
+    preview.clearAutoColor();
     expect(bytes).not.toEqual(plain.bytes);
     const { pixels } = await renderFullResolution(photo, { exposure: 0.2 }, geometry(), {
       autoColorBase: colour,

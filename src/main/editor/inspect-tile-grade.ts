@@ -25,15 +25,9 @@ import { planFileView, type FileView } from './inspect/file-view';
 import { framedPicture } from './inspect/framed-source';
 import { gradeTiles, pixelsOf, tileStore } from './inspect/grade-tiles';
 import { paintView } from './inspect/paint-view';
-import {
-  findingsFrom,
-  planTiles,
-  type InspectPortrait,
-  type InspectRefusal,
-  type TilePlan,
-} from './inspect/tile-plan';
+import { planTiles, type InspectPortrait, type InspectRefusal, type TilePlan } from './inspect/tile-plan';
+import { finishToldEdit, toldEdit } from './inspect/told-findings';
 import { inspectTileCache } from './inspect-tile-cache';
-import { formsOfPhoto } from './large-forms';
 import { inspectPhotoForSource } from './preview-session';
 
 interface TileRequest extends InspectPortrait {
@@ -75,14 +69,12 @@ export async function gradeInspectViewport(
   request: InspectFrameGradeRequest,
 ): Promise<InspectFrameGradeResult> {
   const source = framedPicture(request.source);
-  const forms = request.params.clarity ? await formsOfPhoto(request.source) : undefined;
-  const edit = { params: request.params, findings: findingsFrom(request), forms };
-  const plan = planTiles(source, edit);
+  const plan = planTiles(source, toldEdit(request));
   if ('ok' in plan) return plan;
   const tiles = visibleTiles(source, request.viewport, request.tileSize);
   const graded = await gradeTiles(tiles, {
     source,
-    edit,
+    edit: await finishToldEdit(request, () => request.source),
     surroundings: plan.surroundings,
     finish: (rgb) => rgb,
   });
@@ -95,16 +87,14 @@ export async function gradeInspectViewport(
 export async function gradeInspectViewportFromFile(
   request: InspectFileGradeRequest,
 ): Promise<InspectViewportResult> {
-  const { params, sourcePath } = request;
-  const forms = params.clarity
-    ? await formsOfPhoto(await decodePreviewSourceIsolated(sourcePath))
-    : undefined;
-  return gradeView(request, { edit: { params, findings: findingsFrom(request), forms } });
+  const readPhoto = () => decodePreviewSourceIsolated(request.sourcePath);
+  return gradeView(request, { edit: toldEdit(request) }, () => finishToldEdit(request, readPhoto));
 }
 
 async function gradeView(
   request: InspectFileGradeRequest,
   known: Pick<FileView, 'edit' | 'sourceSize'>,
+  finishEdit = async () => known.edit,
 ): Promise<InspectViewportResult> {
   const { sourcePath, geometry = defaultGeometry(), previewSize, tileSize } = request;
   const view = await planFileView({ ...request, geometry, ...known }, (_file, _rect, around) =>
@@ -115,9 +105,12 @@ async function gradeView(
   const viewport = scalePixelRect(request.viewport, previewSize ?? source, source);
   const tiles = visibleTiles(source, viewport, tileSize);
   const cache = tileStore<Float32Array>(request.cache ?? inspectTileCache(), `rgb ${revision}`);
-  const work = { source, edit: known.edit, surroundings, cache, finish: (rgb: Float32Array) => rgb };
+  const neighbors = request.prefetchNeighbors ? neighborsOf(tiles, source) : [];
+  const isAtHand = [...tiles, ...neighbors].every(({ id }) => cache.get(id));
+  const edit = isAtHand ? known.edit : await finishEdit();
+  const work = { source, edit, surroundings, cache, finish: (rgb: Float32Array) => rgb };
   const graded = await gradeTiles(tiles, work);
-  if (request.prefetchNeighbors) await gradeTiles(neighborsOf(tiles, source), work);
+  await gradeTiles(neighbors, work);
   const { x: originX, y: originY, width, height } = viewport;
   const rgb = pixelsOf(viewport, graded);
   return { ok: true, rgb, width, height, originX, originY, kind, tileCount: tiles.length };

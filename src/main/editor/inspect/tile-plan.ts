@@ -18,13 +18,15 @@ export interface InspectPortrait {
   masks?: InspectGlobalMasks;
   faceGeoms?: readonly FaceGeom[];
   bodyPose?: BodyPoseGeom | null;
-  clothingMask?: InspectGlobalMaskPlane | null;
+  /** All garments in one plane, or what the open photo has of them. */
+  clothingMask?: InspectGlobalMaskPlane | ClothingMatte | null;
 }
 
 const garments = new WeakMap<InspectGlobalMaskPlane, ClothingMatte>();
 
 /** The same record for the same plane: caches tell findings apart by it. */
-function garmentOf(plane: InspectGlobalMaskPlane): ClothingMatte {
+function garmentOf(plane: InspectGlobalMaskPlane | ClothingMatte): ClothingMatte {
+  if ('clothing' in plane) return plane;
   const { data, width, height } = plane;
   const known = garments.get(plane);
   const garment = known ?? { clothing: data, upper: data, lower: data, width, height, source: 'schp' };
