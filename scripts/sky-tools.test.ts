@@ -3,9 +3,9 @@ import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
-import { onnx } from 'onnx-proto';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { blueIsSky, modelOf, tensor } from '../tests/support/sky-model';
 import { getOrt } from '../src/main/editor/onnx-runtime-loader';
 import { run as evaluate } from './evaluate-sky-matte';
 import { describeExit, run as probe } from './probe-sky-matting-crash';
@@ -18,14 +18,6 @@ beforeAll(async () => {
 });
 afterAll(() => rm(folder, { recursive: true }));
 
-const tensor = (name: string, elemType: number, side: number, channels = 2) => ({
-  name,
-  type: {
-    tensorType: { elemType, shape: { dim: [1, channels, side, side].map((dimValue) => ({ dimValue })) } },
-  },
-});
-const modelOf = (graph: object) =>
-  onnx.ModelProto.encode({ irVersion: 7, opsetImport: [{ domain: '', version: 13 }], graph }).finish();
 const ints = (name: string, values: number[]) => ({ name, type: 7, ints: values });
 
 /** The five stages of the maker's model, one after the other, with nothing between them. */
@@ -91,20 +83,6 @@ test('the rewritten sky model finds the same values in the same places', async (
     'no node',
   );
 });
-
-/** Takes for sky what is blue. */
-const blueIsSky = () =>
-  modelOf({
-    name: 'blue',
-    node: [
-      { opType: 'Split', input: ['refine_image'], output: ['red', 'green', 'blue'], attribute: [axis(1)] },
-      { opType: 'Sub', input: ['blue', 'red'], output: ['bluer'] },
-      { opType: 'Sigmoid', input: ['bluer'], output: ['alpha'] },
-    ],
-    input: [tensor('refine_image', 1, 1280, 3)],
-    output: [tensor('alpha', 1, 1280, 1)],
-  });
-const axis = (i: number) => ({ name: 'axis', type: 2, i });
 
 test('the sky tools say whether the model runs here, and show what it sees', async () => {
   const print = vi.spyOn(console, 'log').mockReturnValue();

@@ -283,7 +283,7 @@ export async function startDay(random: () => number, word: string, endings: Endi
   }
 
   async function useTool(photo: Photo = pick([...LOCAL, ...SENT])) {
-    const tool = pick(photo.name === HOUSE && resources.hasSky ? [SKY] : TOOLS);
+    const tool = pick(photo.name === HOUSE ? [SKY] : TOOLS);
     const history = historyOf(photo, tool);
     const value = pick(tool.values.filter((one) => one !== history.at(-1)?.value));
     await open(photo);
@@ -547,7 +547,7 @@ export async function startDay(random: () => number, word: string, endings: Endi
         ...onto("a card's import", importCard),
         ...onto('new originals', receiveOriginals),
       ];
-      const others = [network.faults, resources.faults, fills, resources.hasSky ? [skyEnds] : []];
+      const others = [network.faults, resources.faults, fills, resources.hasSkyModel ? [skyEnds] : []];
       const kinds = [ends, ends, ends, ...others].map((kind) =>
         kind.filter(({ name }) => name.includes(word)),
       );

@@ -111,7 +111,7 @@ export async function copyResources(to: string) {
   });
   return {
     env: { PELLUX_RESOURCES_DIR: to, PELLUX_MODELS_DIR: '' },
-    hasSky: models.some((name) => name.startsWith('sky-matting')),
+    hasSkyModel: models.some((name) => name.startsWith('sky-matting')),
     faults,
   };
 }

@@ -32,16 +32,16 @@ const VISION = resolve('node_modules/@mediapipe/tasks-vision');
 /** Loads each model that is there, runs it on a small picture, and tells which tools have all of theirs. */
 export async function run() {
   const { models } = JSON.parse(readFileSync('resources/ci-models.manifest.json', 'utf8')) as {
-    models: { tool: string; path: string }[];
+    models: { tools: string[]; path: string; required: boolean }[];
   };
   const vision = await openVision();
-  const tools = new Map<string, boolean>();
-  for (const { tool, path } of models) {
+  const working = new Map<string, boolean>();
+  for (const { tools, path, required } of models) {
     const name = path.slice('resources/'.length);
     const file = modelPath(name);
     const isThere = existsSync(file);
-    let told = 'missing';
-    let works = isThere;
+    let told = required ? 'missing' : 'not here, and not needed';
+    let works = isThere || !required;
     if (isThere) {
       told = `${(statSync(file).size / 1e6).toFixed(1)} MB`;
       try {
@@ -54,10 +54,10 @@ export async function run() {
       }
     }
     console.log(`${name.padEnd(46)} ${told}`);
-    tools.set(tool, works && tools.get(tool) !== false);
+    for (const tool of tools) working.set(tool, works && working.get(tool) !== false);
   }
   await vision.close();
-  const those = (works: boolean) => [...tools].filter((tool) => tool[1] === works).map(([tool]) => tool);
+  const those = (works: boolean) => [...working].filter((tool) => tool[1] === works).map(([tool]) => tool);
   console.log(`\nWork: ${those(true).join(', ') || 'none'}\nDon't: ${those(false).join(', ') || 'none'}`);
 }
 

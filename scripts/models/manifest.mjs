@@ -33,6 +33,9 @@ export async function faultOf({ file, sha256, id }) {
   }
 }
 
+/** Whether a tool suffers: one that isn't required may be missing, but is used where it is there. */
+export const isAmiss = ({ required }, fault) => Boolean(fault) && (required || fault !== 'missing');
+
 /** Gives a finished file its place, if it is the right one. */
 export async function putInPlace(finished, { file, sha256, id }) {
   try {

@@ -2,13 +2,12 @@ import { createHash } from 'node:crypto';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterAll, afterEach, expect, test, vi } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { assertPackagedSkyRuntime, assertReady } from './checks';
 import type { Target } from './target';
 
 const folder = mkdtempSync(join(tmpdir(), 'pellux-checks-'));
 afterAll(() => rmSync(folder, { recursive: true }));
-afterEach(() => void vi.unstubAllEnvs());
 
 function write(name: string, content: Buffer | string) {
   const file = join(folder, name);
@@ -46,23 +45,21 @@ test('a pack stops when something in it was built for another system', async () 
   }
 });
 
-test('a pack stops when a model is missing or another one, and may do without the private ones', async () => {
-  const model = (id: string, kind: string, sha256 = 'other') => {
-    return { id, path: id, file: join(folder, id), sha256, required: true, source: { kind } };
+test('a pack stops when a model is missing or another one, and does without those that others stand in for', async () => {
+  const model = (id: string, required = true, sha256 = '') => {
+    return { id, path: id, file: join(folder, id), sha256, required };
   };
   const content = 'model';
   write('here', content);
-  const here = model('here', 'url', createHash('sha256').update(content).digest('hex'));
+  const here = model('here', true, createHash('sha256').update(content).digest('hex'));
   const ready = (...models: ReturnType<typeof model>[]) =>
     assertReady([], { platform: 'linux', arch: 'x64' }, [here, ...models]);
-  expect(await ready()).toEqual([]);
-  await expect(ready({ ...here, id: 'changed', sha256: 'other' })).rejects.toThrow(
-    'changed: sha256 mismatch',
-  );
-  await expect(ready(model('sky', 'archive'))).rejects.toThrow('sky (missing)');
-  vi.stubEnv('CI_MODELS_SKIP_ARCHIVE', '1');
-  expect(await ready(model('sky', 'archive'))).toEqual(['sky']);
-  await expect(ready(model('gone', 'url'))).rejects.toThrow('gone (missing)');
+  await ready(model('sky', false));
+  await expect(ready(model('gone'))).rejects.toThrow('gone (missing)');
+  for (const required of [true, false]) {
+    const changed = { ...here, id: 'changed', sha256: 'other', required };
+    await expect(ready(changed)).rejects.toThrow('changed: sha256 mismatch');
+  }
 });
 
 test('all that the sky runtime lacks is told together', () => {

@@ -1,14 +1,10 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, readdirSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
-import { faultOf, type ModelFile } from '../models/manifest.mjs';
+import { faultOf, isAmiss, type ModelFile } from '../models/manifest.mjs';
 import { applicationFolder, packagedPrograms } from './layout';
 import { isOfSystem, linkageOf, linksOwnLibraries, nativeTarget } from './native-file';
 import type { Target } from './target';
-
-/** The private models may be left out: their owner alone has them. */
-const isLeftOut = ({ source }: ModelFile) =>
-  process.env.CI_MODELS_SKIP_ARCHIVE === '1' && source?.kind === 'archive';
 
 /** The engine's own libraries. Another one may be under a licence that the application can't follow. */
 const KNOWN = /^lib(raw_r|lensfun|glib-2\.0|pcre2-8|heif|de265|lcms2|jpeg|gomp|z)\.so/;
@@ -24,17 +20,17 @@ function assertBuiltFor({ platform, arch }: Target, files: string[]) {
   if (foreign.length > 0) throw new Error(`Not built for ${platform}-${arch}:\n${listOf(foreign)}`);
 }
 
-/** Before anything is written. Answers the models that the package will lack. */
-export async function assertReady(files: string[], target: Target, models: ModelFile[]): Promise<string[]> {
+/** Before anything is written. */
+export async function assertReady(files: string[], target: Target, models: ModelFile[]) {
   assertBuiltFor(target, files);
-  const faults = await Promise.all(models.map(faultOf));
-  const wrong = models.filter(({ required }, i) => required && faults[i]);
-  const missing = wrong.filter((model) => !isLeftOut(model));
-  if (missing.length > 0) {
-    const told = missing.map((model) => `${model.path} (${faults[models.indexOf(model)]})`);
-    throw new Error(`Required models missing or invalid:\n${listOf(told)}`);
-  }
-  return wrong.map(({ path }) => path);
+  const told = await Promise.all(
+    models.map(async (model) => {
+      const fault = await faultOf(model);
+      return isAmiss(model, fault) ? [`${model.path} (${fault})`] : [];
+    }),
+  );
+  const amiss = told.flat();
+  if (amiss.length > 0) throw new Error(`Required models missing or invalid:\n${listOf(amiss)}`);
 }
 
 /** Whether a staged package will load on any machine of its kind. */
@@ -76,12 +72,18 @@ export function assertNodeLoadsModules(appRoot: string, { platform, arch }: Targ
   if (status !== 0) throw new Error(`The packaged Node can't load the application's modules:\n${stderr}`);
 }
 
+/** Below the application's folder, as below the checkout. */
+export const SKY_MODEL = 'resources/sky-matting/sky_matting_safe.onnx';
+
 interface SkyOptions {
   requireNode?: boolean;
   requireModel?: boolean;
 }
 
-/** The sky's model runs in a process of its own, whose parts nothing else would miss. */
+/**
+ * The sky's model runs in a process of its own, whose parts nothing else would miss. A package of whoever has no such
+ * model need not have it.
+ */
 export function assertPackagedSkyRuntime(
   appRoot: string,
   platform: string,
@@ -91,7 +93,7 @@ export function assertPackagedSkyRuntime(
   const missing = [
     ...(requireNode ? [packagedPrograms(appRoot, platform).node] : []),
     join(application, 'out/main/sky-matting-worker.js'),
-    ...(requireModel ? [join(application, 'resources/sky-matting/sky_matting_safe.onnx')] : []),
+    ...(requireModel ? [join(application, SKY_MODEL)] : []),
   ].filter((path) => !existsSync(path));
   if (missing.length > 0)
     throw new Error(

@@ -2,7 +2,13 @@ import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { readManifest } from '../models/manifest.mjs';
 import { needSystemPackages, run as runProgram } from '../setup.mjs';
-import { assertNodeLoadsModules, assertPackagedSkyRuntime, assertReady, assertSelfContained } from './checks';
+import {
+  assertNodeLoadsModules,
+  assertPackagedSkyRuntime,
+  assertReady,
+  assertSelfContained,
+  SKY_MODEL,
+} from './checks';
 import { packageFiles } from './contents';
 import type { PackageKind } from './kind';
 import { appImage } from './linux/appimage';
@@ -36,7 +42,7 @@ async function pack(target: Target, words: string[]) {
   const named = KINDS[platform].filter(({ name }) => words.some((word) => word.split(':')[0] === name));
   const kinds = words.includes('--dir') ? [] : named.length > 0 ? named : KINDS[platform];
   const files = await packageFiles(target);
-  const lacking = await assertReady(files, target, readManifest());
+  await assertReady(files, target, readManifest());
   await needSystemPackages(
     kinds.flatMap(({ tools }) => tools).map(([name, file]) => [name, () => existsSync(file)]),
   );
@@ -52,7 +58,7 @@ async function pack(target: Target, words: string[]) {
   stage(files, target, appRoot, platform === 'linux' ? await packagedEngine() : undefined);
   assertSelfContained(appRoot, target);
   assertNodeLoadsModules(appRoot, target);
-  assertPackagedSkyRuntime(appRoot, platform, { requireModel: lacking.length === 0 });
+  assertPackagedSkyRuntime(appRoot, platform, { requireModel: existsSync(SKY_MODEL) });
   log(`${appRoot} is ready`);
 
   for (const { name, make } of kinds) {
@@ -63,5 +69,4 @@ async function pack(target: Target, words: string[]) {
     log(make(appRoot, target, scratch));
     rmSync(scratch, { recursive: true });
   }
-  if (lacking.length > 0) log(`The package lacks: ${lacking.join(', ')}`);
 }

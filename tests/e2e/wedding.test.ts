@@ -52,10 +52,7 @@ describe.skipIf(!hasSamples)('a wedding, from the card to the client’s link', 
     files = join(studio.dataDir, '成片');
     await mkdir(files);
     await shootWedding(folder);
-    if (existsSync(SKY_MODEL)) {
-      env.PELLUX_MODELS_DIR = await mkdtemp(join(tmpdir(), 'pellux-models-'));
-      await symlink(SKY_MODEL, join(env.PELLUX_MODELS_DIR, 'sky-matting'));
-    }
+    env.PELLUX_MODELS_DIR = await mkdtemp(join(tmpdir(), 'pellux-models-'));
     app = await studio.start(env);
   });
 
@@ -63,7 +60,7 @@ describe.skipIf(!hasSamples)('a wedding, from the card to the client’s link', 
     await app.quit();
     await service.close();
     for (const left of [studio.dataDir, laptop.dataDir]) await removeDataDir(left);
-    if (env.PELLUX_MODELS_DIR) await removeDataDir(env.PELLUX_MODELS_DIR);
+    await removeDataDir(env.PELLUX_MODELS_DIR);
   });
 
   const marksOf = async (name: string) =>
@@ -202,33 +199,35 @@ describe.skipIf(!hasSamples)('a wedding, from the card to the client’s link', 
     const file = join(files, `${parse(photoName('IMG_', 'good', 4)).name}.jpg`);
     await expect.poll(() => offFromFile(app, file)).toBeLessThan(ALIKE);
     await button(app, '合适').click();
+    await button(app, '清除').click();
   });
 
-  test.skipIf(!existsSync(SKY_MODEL))(
-    'a new sky is where the old one was, on the screen as in the file',
-    async () => {
-      const { page } = app;
-      await button(app, '清除').click();
-      await open(photoName('Grüße & Küsse '));
-      await turnLevelAndCrop();
-      const before = await seen(app);
-      await tab(app, '图像美化').click();
-      await tab(app, '换天空').click();
-      await button(app, '夜空').click();
-      const progress = page.getByRole('progressbar', { name: '换天空' });
-      await progress.waitFor();
-      await progress.waitFor({ state: 'detached', timeout: 100_000 });
+  test.each([
+    { finder: 'the model for selections', hour: 0 },
+    ...(existsSync(SKY_MODEL) ? [{ finder: 'a model of its own', hour: 1 }] : []),
+  ])('$finder puts a new sky where the old one was, on the screen as in the file', async ({ hour }) => {
+    if (hour === 1) await symlink(SKY_MODEL, join(env.PELLUX_MODELS_DIR, 'sky-matting'));
+    const { page } = app;
+    await open(photoName('Grüße & Küsse ', 'good', hour));
+    await turnLevelAndCrop();
+    const before = await seen(app);
+    await tab(app, '图像美化').click();
+    await tab(app, '换天空').click();
+    const progress = page.getByRole('progressbar', { name: '换天空' });
+    const began = progress.waitFor();
+    await button(app, '夜空').click();
+    await began;
+    await progress.waitFor({ state: 'detached', timeout: 100_000 });
 
-      const file = join(files, '夜空.jpg');
-      app.desktop.saveFile = () => file;
-      await button(app, '导出').click();
-      await page.getByRole('dialog').getByRole('button', { name: '导出', exact: true }).click();
-      await expect.poll(() => existsSync(file)).toBe(true);
-      await page.keyboard.press('Escape');
-      await expect.poll(() => offFromFile(app, file)).toBeLessThan(ALIKE);
-      expect(await offFrom(before, file)).toBeGreaterThan(100);
-    },
-  );
+    const file = join(files, `夜空 ${hour}.jpg`);
+    app.desktop.saveFile = () => file;
+    await button(app, '导出').click();
+    await page.getByRole('dialog').getByRole('button', { name: '导出', exact: true }).click();
+    await expect.poll(() => existsSync(file)).toBe(true);
+    await page.keyboard.press('Escape');
+    await expect.poll(() => offFromFile(app, file)).toBeLessThan(ALIKE);
+    expect(await offFrom(before, file)).toBeGreaterThan(100);
+  });
 
   test('two machines send an album back, and its client gets what they saw', async () => {
     const albumId = await shareAlbum(studio.user, laptop.user);

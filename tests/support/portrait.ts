@@ -1,7 +1,21 @@
 import sharp from 'sharp';
 
+/** Hills below a wide sky, 1500 x 1000. */
+const OUTDOORS = `
+      <linearGradient id="sky" x2="0" y2="1"><stop stop-color="#3f7fc8"/><stop offset="1" stop-color="#cfe3f2"/></linearGradient>
+      <rect width="100%" height="100%" fill="url(#sky)"/>
+      <path d="M0 600 L300 480 L600 590 L900 450 L1250 600 L1500 520 V1000 H0Z" fill="#4b5f68"/>
+      <rect y="620" width="100%" height="380" fill="#466130"/>`;
+
 /** A person's photo without a person: drawn well enough for the face models. The face lies around the given place. */
-export function drawPortrait({ width = 1500, height = 1000, x = 900, y = 420, asleep = false } = {}) {
+export function drawPortrait({
+  width = 1500,
+  height = 1000,
+  x = 900,
+  y = 420,
+  asleep = false,
+  outdoors = false,
+} = {}) {
   const open = `
       <path d="M-34 5 Q0 -21 34 3 Q0 21 -34 5Z" fill="#fff" stroke="#4a2f22" stroke-width="4"/>
       <circle r="13" fill="#3c2415"/>`;
@@ -18,7 +32,7 @@ export function drawPortrait({ width = 1500, height = 1000, x = 900, y = 420, as
         <stop offset=".7" stop-color="#d9a07c"/>
         <stop offset="1" stop-color="#a8704f"/>
       </radialGradient>
-      <rect width="100%" height="100%" fill="#7d8a94"/>
+      ${outdoors ? OUTDOORS : '<rect width="100%" height="100%" fill="#7d8a94"/>'}
       <g transform="translate(${x} ${y})">
         <path d="M-260 600 Q-250 330 -80 300 L80 300 Q250 330 260 600Z" fill="#2d3b55"/>
         <path d="M-70 190 L-75 320 Q0 370 75 320 L70 190Z" fill="#bd8562"/>
@@ -36,14 +50,9 @@ export function drawPortrait({ width = 1500, height = 1000, x = 900, y = 420, as
   return sharp(Buffer.from(svg)).blur(1.5);
 }
 
-/** One below a wide sky. */
 export const drawHouse = () =>
   sharp(
-    Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="1500" height="1000">
-      <linearGradient id="sky" x2="0" y2="1"><stop stop-color="#3f7fc8"/><stop offset="1" stop-color="#cfe3f2"/></linearGradient>
-      <rect width="100%" height="100%" fill="url(#sky)"/>
-      <path d="M0 600 L300 480 L600 590 L900 450 L1250 600 L1500 520 V1000 H0Z" fill="#4b5f68"/>
-      <rect y="620" width="100%" height="380" fill="#466130"/>
+    Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="1500" height="1000">${OUTDOORS}
       <rect x="650" y="430" width="220" height="260" fill="#a5523c"/>
       <path d="M620 430 L760 320 L900 430Z" fill="#5b2c22"/></svg>`),
   );

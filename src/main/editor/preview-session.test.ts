@@ -359,6 +359,17 @@ describe('mattes', () => {
     expect(model).toHaveBeenCalledTimes(runs);
   });
 
+  test('a photo without sky says so to whoever asks for a new one, or for its mask', async () => {
+    finders.sky = { find: async () => null };
+    const opened = await session.openPreview(photos[0]);
+    expect(await session.renderPreview(sky, request(opened))).toMatchObject({
+      previewWarning: '换天空未生效：未检测到天空',
+      newSky: 'failed',
+    });
+    const mask = await session.resolveLocalMaskPreview('sky', 100);
+    expect(mask).toEqual({ status: 'error', error: '未检测到目标区域' });
+  });
+
   test('what nobody could find won’t come, and the part of the edit that needs it is told', async () => {
     finders.person = { find: () => Promise.reject(new Error('the model is missing')) };
     vi.spyOn(console, 'error').mockImplementation(() => {});

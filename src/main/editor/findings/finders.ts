@@ -19,6 +19,8 @@ export interface Finder<Name extends FindingName> {
   from?: readonly FindingName[];
   /** Of a model whose answers are kept on disk. Another one looks again. */
   modelFile?: () => string;
+  /** What its answers go by beside that file: after a change of it, none of the old ones is used. */
+  version?: () => string;
   /** With which the process for models loads it. */
   modelOptions?: ModelOptions;
   /** It goes by what is up in the photo as the edit turns it: after a turn it looks again. */
@@ -31,8 +33,15 @@ export interface Finder<Name extends FindingName> {
     known: Findings,
     signal: AbortSignal,
     turn: Rotation,
+    ask: AskForFinding,
   ): Promise<FindingKinds[Name] | null>;
 }
+
+/**
+ * For what a finder needs on some ways only: unlike `from`, it costs nothing before that, nor where the answer is known.
+ * Fails if it can't be found.
+ */
+export type AskForFinding = <Other extends FindingName>(name: Other) => Promise<FindingKinds[Other] | null>;
 
 /** Who looks for what. All else is told by the page or stays unknown, and what needs it is left out. */
 export const finders: { [Name in FindingName]?: Finder<Name> } = {

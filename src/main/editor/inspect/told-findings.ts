@@ -3,7 +3,7 @@ import type { MattePlane, PersonParts } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import type { ProcessParams } from '#shared/process-params';
 import { neededFindings } from '#shared/stages';
-import { FINDING_LONG_EDGE, finders } from '../findings/finders';
+import { FINDING_LONG_EDGE, finders, type AskForFinding } from '../findings/finders';
 import { fitFrame } from '../findings/frames';
 import { formsOfPhoto } from '../large-forms';
 import type { TileEdit } from './grade-tiles';
@@ -45,18 +45,24 @@ async function findBeside(
   needed: readonly FindingName[],
   photo: RgbFrame,
 ): Promise<Findings> {
-  const known = { ...told };
+  const known: Findings = { ...told };
   const picture = await fitFrame(photo, FINDING_LONG_EDGE);
   const { signal } = new AbortController();
   const look = async (name: FindingName, basis: Findings) => {
     // What can't be found is left out, as on the screen.
-    const found = await finders[name]!.find(picture, basis, signal, 0).catch(() => null);
+    const found = await finders[name]!.find(picture, basis, signal, 0, ask).catch(() => null);
     Object.assign(known, { [name]: found });
   };
   const find = async (name: FindingName) => {
     if (name in known || !finders[name]) return;
     for (const basis of finders[name].from ?? []) await find(basis);
     await look(name, known);
+  };
+  const ask: AskForFinding = async (name) => {
+    await find(name);
+    const found = known[name];
+    if (found === undefined) throw new Error(`no ${name}`);
+    return found;
   };
   if (needed.includes('skin') && !told.skin) await look('skin', { ...told, parts: peopleAlone(told) });
   for (const name of needed) await find(name);

@@ -42,9 +42,13 @@ export const resolveLocalMaskPreview = (
   maxEdge: number,
 ): Promise<MaskPreviewResult> =>
   answerMask(maxEdge, async (session, width, height) => {
-    await ensureFindings(session, ...findingsForMasks([{ providerId }]));
-    const sources = localMaskSources(session.findings.known, pictureOf(session).carry);
-    return resolveProviderMask(providerId, sources, width, height);
+    const needed = findingsForMasks([{ providerId }]);
+    await ensureFindings(session, ...needed);
+    const { known } = session.findings;
+    const sources = localMaskSources(known, pictureOf(session).carry);
+    const mask = resolveProviderMask(providerId, sources, width, height);
+    if (!mask && needed.every((name) => known[name] === null)) throw new Error('未检测到目标区域');
+    return mask;
   });
 
 export async function resolveLocalLayerMaskPreview(

@@ -66,7 +66,8 @@ export async function renderPreview(params: ProcessParams, request?: RenderReque
     pixels,
     ...(told.length > 0 && { previewWarning: told.join('；') }),
     ...(awaits.length > 0 && { awaits }),
-    ...(replacesSky(params) && !awaits.includes('sky') && { newSky: skyWarning ? 'failed' : 'shown' }),
+    ...(replacesSky(params) &&
+      !awaits.includes('sky') && { newSky: session.findings.known.sky ? 'shown' : 'failed' }),
     ...(request && {
       renderRequestId: request.renderRequestId,
       paramsRevision: request.paramsRevision,

@@ -82,6 +82,8 @@ export async function applyEdit(
   let pixels: Rgba | undefined;
   for (const stage of STAGES.slice(next)) {
     context.signal?.throwIfAborted();
+    const inVain = stage.inVain?.(params, context.findings);
+    if (inVain) told = { ...told, warnings: [...told.warnings, inVain] };
     if (isAtWork(stage, params, context)) {
       context.rgba = stage === last && !wanted && !cache ? rgba : undefined;
       const { rgb: before, owned } = frame;

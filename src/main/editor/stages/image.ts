@@ -19,6 +19,7 @@ const LACKED: Partial<Record<FindingName, string>> = {
 export const imageStage: Stage = {
   reach: ({ bgCleanupStrength = 0 }) => (bgCleanupStrength > 0 ? grainReach : 0),
   reads: (params, context) => replacesSky(params) && downOf(context),
+  inVain: (params, { sky }) => (replacesSky(params) && sky === null ? '换天空未生效：未检测到天空' : null),
   async run({ rgb, width, height, owned }, params, context) {
     const { findings, photoToBuffer, signal, background, takeSpare } = context;
     const edit = await editOf(params, context);

@@ -86,6 +86,8 @@ export interface Stage {
   reads?(params: Partial<ProcessParams>, context: RenderContext): unknown;
   /** Begins what needs no pixels, while earlier stages are at work. */
   prepare?(params: Partial<ProcessParams>, context: RenderContext): void;
+  /** For the user, who would wait for it: what can't be done since the photo shows none of it. */
+  inVain?(params: Partial<ProcessParams>, findings: Findings): string | null;
   run(frame: StageFrame, params: Partial<ProcessParams>, context: RenderContext): Promise<StageResult>;
 }
 

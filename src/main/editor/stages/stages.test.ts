@@ -46,6 +46,12 @@ test.each<[string, Partial<ProcessParams>, Findings, string[]]>([
   ['people not looked for', beauty, {}, ['美颜未生效：遮罩不可用', '美型未生效：缺少人脸关键点']],
   ['a picture without people', beauty, { skin: null, faces: null }, []],
   ['a picture without people', newBackdrop, { person: null }, ['换天空未生效：遮罩不可用']],
+  [
+    'a picture without sky',
+    newBackdrop,
+    { sky: null, skyBorder: null, person: null },
+    ['换天空未生效：未检测到天空'],
+  ],
   ['a layer that changes nothing yet', { localAdjustments: [layer] }, {}, []],
   [
     'a layer that does',
@@ -53,9 +59,10 @@ test.each<[string, Partial<ProcessParams>, Findings, string[]]>([
     {},
     ['局部调整「天空」未生效：遮罩不可用'],
   ],
-])('with %s, %o lacks what it should', async (_, params, findings, lacked) => {
+])('with %s, %o lacks what it should', async (_, params, findings, told) => {
   const frame = { rgb: new Float32Array(3), width: 1, height: 1 };
-  expect((await applyEdit(frame, params, { findings })).lacked).toEqual(lacked);
+  const { warnings, lacked } = await applyEdit(frame, params, { findings });
+  expect([...warnings, ...lacked]).toEqual(told);
 });
 
 test('what replaces a background has all the colours of the picture, the automatic ones as well', async () => {
