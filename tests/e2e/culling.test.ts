@@ -42,7 +42,10 @@ test('of a burst, the sharp frame with open eyes is on top, and marks are writte
   await page.getByRole('tab', { name: 'AI挑图' }).click();
   await press('开始分析');
   await page.getByText('分析完成 · 4/4').waitFor({ timeout: 120_000 });
+  await expect.poll(() => bucket('AI精选').textContent()).toContain('1');
 
+  await page.getByLabel('精选上限').fill('2');
+  await press('开始分析');
   await expect.poll(() => bucket('AI精选').textContent()).toContain('2');
   const best = page.locator('.bursts li').first();
   expect(await best.getByRole('img').getAttribute('alt')).toBe('sharp.jpg');

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { DEFAULT_CULLING_CONFIG, type CullingConfig, type CullingProgress } from '#shared/culling-types';
+import { drawPortrait } from '../../../tests/support/portrait';
 import { setCullingCacheDir } from './analysis-cache';
 import {
   cancelCulling,
@@ -75,6 +76,25 @@ test('photos that can not be read neither end the run nor get into a bucket', as
     total: 3,
     message: '分析完成，2 张无法读取',
   });
+});
+
+test('of a burst, the crisp frame is the pick, however far off the focus of the others was', async () => {
+  const frames = await Promise.all(
+    [40, 0.3, 60].map(async (blur, index) => {
+      const path = join(folder, `burst-${index}.jpg`);
+      const moment = { IFD2: { DateTimeOriginal: `2026:06:01 12:00:0${index}` } };
+      await sharp(await drawPortrait().png().toBuffer())
+        .blur(blur)
+        .withExif(moment)
+        .toFile(path);
+      return path;
+    }),
+  );
+  for (const list of [frames, frames.toReversed()]) {
+    const { groups, buckets } = await start(list, { useAnalysisCache: false });
+    expect(groups.map(({ photoIds }) => photoIds.length)).toEqual([3]);
+    expect(buckets.aiPick).toEqual([frames[1]]);
+  }
 });
 
 test('a second run comes from the cache, and one with other settings needs no photo any more', async () => {

@@ -5,7 +5,13 @@ import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import type { CullingSensitivity, FaceAnalysis } from '#shared/culling-types';
 import { drawPortrait } from '../../../tests/support/portrait';
-import { analyzeFaceBoxHeuristic, analyzePhotoFaces, evaluateFaceGates } from './face-quality';
+import {
+  analyzeFaceBoxHeuristic,
+  analyzePhotoFaces,
+  evaluateFaceGates,
+  judgeFaces,
+  type FaceFigures,
+} from './face-quality';
 
 const analysis = (changes: Partial<FaceAnalysis>): FaceAnalysis => ({
   faceCount: 1,
@@ -28,6 +34,41 @@ test.each<[string, Partial<FaceAnalysis>, CullingSensitivity, closed: boolean, b
   ['nobody', { faceCount: 0, minEyeOpenness: 0, faceSharpness: 0 }, 'high', false, false],
 ])('%s', (_, changes, sensitivity, closedEyes, faceBlurry) => {
   expect(evaluateFaceGates(analysis(changes), sensitivity)).toEqual({ closedEyes, faceBlurry });
+});
+
+test('a group looks as good as its eyes: a sleepy one costs more than a narrow laugh', () => {
+  const figures: Omit<FaceFigures, 'box'> = {
+    sharpness: 45,
+    underexposure: 0,
+    overexposure: 0,
+    eyeOpenness: 1,
+    quiet: 1,
+  };
+  const gaze = (...eyes: [eyeOpenness: number, smile: boolean][]) => {
+    const faces = eyes.map(([eyeOpenness, smile], i) => ({
+      ...{ eyeOpenness, smile },
+      place: { x: 0.25 + 0.5 * i, y: 0.25 },
+    }));
+    const found = eyes.map((_, i) => ({
+      ...figures,
+      box: { left: 0.2 + 0.4 * i, right: 0.4 + 0.4 * i, top: 0.3, bottom: 0.5, score: 1 },
+    }));
+    const sheet = {
+      backend: 'mediapipe',
+      faceCount: 2,
+      minEyeOpenness: 0,
+      smileExempt: false,
+      faces,
+    } as const;
+    return judgeFaces(found, [sheet]).face.gaze!;
+  };
+  const [awake, laughing, sleepy] = [
+    gaze([0.8, false], [0.8, false]),
+    gaze([0.8, false], [0.3, true]),
+    gaze([0.8, false], [0.3, false]),
+  ];
+  expect(awake).toBeGreaterThan(laughing);
+  expect(laughing).toBeGreaterThan(sleepy + 0.1);
 });
 
 test('eyes are looked for where the detector has seen them', () => {

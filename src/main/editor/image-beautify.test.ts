@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { IMAGE_BEAUTIFY_DEFAULTS } from '#shared/process-params';
+import { IMAGE_BEAUTIFY_DEFAULTS, type SkyReplacePreset } from '#shared/process-params';
 import {
   applyBackgroundCleanup,
   applyBackgroundReplace,
@@ -108,6 +108,8 @@ test('a new sky hides the old one where there is sky, and only there', () => {
   const given = frame(() => grey(0.5));
   expect(applySkyReplace(given, WIDTH, HEIGHT, ...person, 'blue', 0, ...everywhere)).toBe(given);
   expect(applySkyReplace(given, WIDTH, HEIGHT, ...person, 'blue', 1)).toBe(given);
+  const later = 'of a later version' as SkyReplacePreset;
+  expect(applySkyReplace(given, WIDTH, HEIGHT, ...person, later, 1, ...everywhere)).toBe(given);
   const corner = Float32Array.from({ length: WIDTH * HEIGHT }, (_, i) =>
     i % WIDTH >= 60 && i / WIDTH < 40 ? 1 : 0,
   );

@@ -75,7 +75,8 @@ export function applySkyReplace(
   matteWidth = 0,
   matteHeight = 0,
 ): Float32Array {
-  if (strength <= 0 || !matte?.length || matteWidth <= 0 || matteHeight <= 0) return rgb;
+  const hasWork = replacesSky({ skyReplacePreset: preset, skyReplaceStrength: strength });
+  if (!hasWork || !matte?.length || matteWidth <= 0 || matteHeight <= 0) return rgb;
   const plane = { data: matte, width: matteWidth, height: matteHeight };
   const border = measureBorder(smallOf(rgb, width, height), plane);
   const sky = { ...skyOf(plane, preset, strength, UPRIGHT), border };

@@ -87,19 +87,22 @@ describe("an album's own record", () => {
   /** As the service holds it; only a write that knows the last change is taken. */
   let album: Partial<CloudAlbumDetail>;
   let writes: Partial<AlbumMediaUpdate>[];
+  let nextStamp: (stamp: number) => number;
   const official = officialDefaultAlbumMediaSlots();
 
   beforeEach(() => {
     album = { updatedAt: 1 };
     writes = [];
+    nextStamp = (stamp) => stamp + 1;
     const texts = { openScreenImage: '', prefaceImage: '', prefaceVideo: '', shareCoverImage: '' };
     async function change({ expectedUpdatedAt, ...fields }: Partial<AlbumMediaUpdate>) {
       const before = album.updatedAt as number;
       await new Promise((resolve) => setTimeout(resolve, 5));
       if (expectedUpdatedAt !== before) return { ok: false, message: '相册已被其他人修改，请刷新' };
       writes.push(fields);
-      album = { ...album, ...fields, updatedAt: before + 1 };
-      return { ok: true, data: { updatedAt: before + 1 } };
+      const updatedAt = nextStamp(before);
+      album = { ...album, ...fields, updatedAt };
+      return { ok: true, data: { updatedAt } };
     }
     registry.serve({
       'cloudLink:findAlbum': () => ({ ok: true, data: { ...texts, ...album } as CloudAlbumDetail }),
@@ -119,6 +122,14 @@ describe("an album's own record", () => {
     await link.findAlbumMedia(3);
     expect(await theme(4)).toMatchObject({ ok: false, message: expect.stringContaining('其他人修改') });
     expect(await link.updateAlbumTheme(3, '婚礼', 5, 9)).toMatchObject({ ok: true, updatedAt: 10 });
+  });
+
+  test('writes go on after the clock of the service was set back', async () => {
+    const link = useCloudLinkStore();
+    nextStamp = (stamp) => (stamp === 3 ? 1 : stamp + 1);
+    const answers = [];
+    for (const readAt of [1, 1, 1, 2]) answers.push(await link.updateAlbumTheme(5, '婚礼', 1, readAt));
+    expect(answers).toMatchObject([2, 3, 1, 2].map((updatedAt) => ({ updatedAt })));
   });
 
   test('an album gets the official opening once, and loses nothing by it', async () => {
