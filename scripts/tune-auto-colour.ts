@@ -256,7 +256,7 @@ const { nBasis3d, dim3d, nBasis1d, dim1d } = JSON.parse(make('description') as s
   string,
   number
 >;
-/** What each table does to greys, which is what it does to any channel; all but colourfulness, which stays small. */
+/** What each table does to greys, which is what it does to any channel. The finish, which does more, takes no part. */
 const tables = floatsOf('colourTables');
 const tones = Array.from({ length: nBasis3d }, (_, basis) =>
   Float32Array.from(

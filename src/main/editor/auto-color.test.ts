@@ -1,5 +1,8 @@
+import sharp from 'sharp';
 import { describe, expect, test } from 'vitest';
 import type { DominantColorResult } from '#shared/auto-color-types';
+import { jpegLuma } from '#shared/luma';
+import { linearFromSrgb, srgbFromLinear } from '#shared/srgb';
 import { applyAutoColor, autoColorFiles, predictAutoColor, runAutoColorOnRgb } from './auto-color';
 import { loadAutoColorLutAssets, predictFusionWeights, resizeToNchw } from './auto-color-lut-engine';
 import {
@@ -123,6 +126,84 @@ describe('a photo of people', () => {
     const corrected = await correct(grey);
     for (let i = 0; i < corrected.length; i += 3 * 97)
       for (const channel of [1, 2]) expect(corrected[i + channel]).toBeCloseTo(corrected[i], 3);
+  });
+});
+
+describe('a good portrait', async () => {
+  const picture = sharp('tests/fixtures/astronaut.jpg').raw();
+  const { data, info } = await picture.toBuffer({ resolveWithObject: true });
+  const { width, height } = info;
+  const good = Float32Array.from(data, (value) => value / 255);
+  const finish = async (rgb: Float32Array) => {
+    const photo = { rgb, width, height };
+    return applyAutoColor(await predictAutoColor(photo), photo);
+  };
+  const lit = (stops: number) =>
+    good.map((value) => srgbFromLinear(Math.min(1, linearFromSrgb(value) * 2 ** stops)));
+  const mean = (values: ArrayLike<number>) => Array.from(values).reduce((a, b) => a + b) / values.length;
+  const lumas = (rgb: Float32Array) =>
+    Array.from({ length: rgb.length / 3 }, (_, i) => jpegLuma(rgb[3 * i], rgb[3 * i + 1], rgb[3 * i + 2]));
+  const light = (rgb: Float32Array) => mean(lumas(rgb));
+
+  const pale = good.map((value, i) => (value + lumas(good.subarray(i - (i % 3), i - (i % 3) + 3))[0]) / 2);
+  const depth = (rgb: Float32Array) => -lumas(rgb).sort((a, b) => a - b)[Math.floor(rgb.length / 60)];
+  const colour = (rgb: Float32Array) => {
+    const grey = lumas(rgb);
+    return mean(rgb.map((value, i) => Math.abs(value - grey[Math.floor(i / 3)])));
+  };
+  const cheek = 3 * (Math.floor(0.24 * height) * width + Math.floor(0.43 * width));
+  const skinLight = (rgb: Float32Array) => light(rgb.subarray(cheek, cheek + 3 * 8));
+
+  test.each<[string, Float32Array, (rgb: Float32Array) => number, number]>([
+    ['light', good, light, 0.01],
+    ['depth under a veil', good.map((value) => 0.08 + 0.87 * value), depth, 0.008],
+    ['colour when it is pale', pale, colour, 0.002],
+    ['light on its skin', good, skinLight, 0.02],
+  ])('gets %s', async (_, photo, measure, more) => {
+    expect(measure(await finish(photo)) - measure(photo)).toBeGreaterThan(more);
+  });
+
+  test('gets no lighter where it is too bright', async () => {
+    for (const stops of [1, 1.5, 2]) {
+      const bright = lit(stops);
+      expect(light(await finish(bright))).toBeLessThan(light(bright));
+    }
+  });
+
+  test('keeps the detail of bright and dark colours', async () => {
+    for (const photo of [good, lit(-1)]) {
+      const { table, tableSize } = await predictAutoColor({ rgb: photo, width, height });
+      const ends = table.filter((value, i) => {
+        const node = Math.floor(Math.floor(i / 3) / tableSize ** (i % 3)) % tableSize;
+        return node > 1 && node < tableSize - 2 && (value <= 0 || value >= 1);
+      });
+      expect(ends).toHaveLength(0);
+    }
+  });
+
+  test('looks the same in every frame of a burst', async () => {
+    const side = width - 16;
+    const frames = [
+      [0, 0],
+      [16, 8],
+      [8, 16],
+    ].map(([left, top]) =>
+      frameOf(side, side, (x, y) => {
+        const at = 3 * ((y + top) * width + x + left);
+        return Array.from(good.subarray(at, at + 3));
+      }),
+    );
+    const looks = await Promise.all(
+      frames.map(async (rgb) =>
+        applyAutoColor(await predictAutoColor({ rgb, width: side, height: side }), {
+          rgb: good,
+          width,
+          height,
+        }),
+      ),
+    );
+    for (const look of looks.slice(1))
+      expect(mean(look.map((value, i) => Math.abs(value - looks[0][i])))).toBeLessThan(1.5 / 255);
   });
 });
 

@@ -82,7 +82,8 @@ export async function predictAutoColor(
 
   const side = DECISION_EDGE;
   const glance = { rgb: shrinkFrame(small, edge, edge, side, side), width: side, height: side };
-  const seen = await applyAutoColor({ table, tableSize }, glance);
+  // In the photo's own colours: what the finish adds must not make one dominant.
+  const seen = await applyAutoColor({ table: balanced, tableSize }, glance);
   const decision = detectDominantColorBoost(seen, side, side);
   const scale = resolveAutoColorAestheticScale(lutMixAlpha, conditions);
   return { table, tableSize, lutMixAlpha, decision: scaleDominantColorDecision(decision, scale) };
