@@ -161,3 +161,31 @@ test('AI colour is run on the decode that is there in the end', async () => {
   await pass(3000);
   expect(editor).toMatchObject({ autoColorApplied: false, autoColorStatus: 'idle', params: { blacks: 0 } });
 });
+
+test('AI colour that a quick hand takes back again stays away', async () => {
+  const { editor, files, pass, open } = await startEditor({
+    'editor:runAutoColor': () => ({
+      ok: true,
+      params: { ...defaultProcessParams(), blacks: -0.1, bandIndex: 0, coverage: 1, strength: 1 },
+    }),
+  });
+  const without = { autoColorApplied: false, params: { blacks: 0 } };
+  for (const takeBack of ['undo', 'resetAllEdits'] as const) {
+    const opened = photo(takeBack);
+    await open(opened);
+    void editor.runAutoColor();
+    await pass(1000);
+    void editor.resetAllEdits();
+    await pass(1000);
+    await open(photo('b'));
+
+    void editor.openPhoto(opened);
+    await pass(50);
+    // The first step brings the AI's colour, the next takes it away.
+    void editor.undo();
+    void editor[takeBack]();
+    await pass(3000);
+    expect(editor, takeBack).toMatchObject(without);
+    expect(files.get(takeBack), takeBack).toMatchObject(without);
+  }
+});
