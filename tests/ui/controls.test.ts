@@ -100,6 +100,48 @@ test('the wheel turns a slider only on purpose', async () => {
   await expect.poll(() => events(3)).toEqual(['dragstart', commit, 'dragend']);
 });
 
+test('an edit that waits for more ends as soon as the hand turns to something else', async () => {
+  const box = (await slider('阴影').boundingBox())!;
+  await slider('对比度').click({ position: { x: 30, y: 12 } });
+  await page.mouse.move(box.x + 40, box.y + 12);
+  await page.mouse.down();
+  const commit = `commit 对比度 ${await valueOf('对比度')}`;
+  expect(await events(4)).toEqual(['dragstart', commit, 'dragend', 'dragstart']);
+  // Longer than the first one would have waited.
+  await page.waitForTimeout(400);
+  await page.mouse.move(box.x + 60, box.y + 12);
+  await page.mouse.up();
+  expect(await events(3)).toEqual(['dragstart', `commit 阴影 ${await valueOf('阴影')}`, 'dragend']);
+
+  const wheelOver = async (name: string) => {
+    await slider(name).hover();
+    await page.mouse.wheel(0, -100);
+  };
+  await page.keyboard.down('Control');
+  await wheelOver('对比度');
+  await wheelOver('对比度');
+  await wheelOver('阴影');
+  // As a curve's point would be taken hold of.
+  await page.getByText('右键打开菜单').dispatchEvent('pointerdown');
+  const ended = await events(6);
+  await page.keyboard.up('Control');
+  const turned = ['对比度', '阴影'].map(async (name) => [
+    'dragstart',
+    `commit ${name} ${await valueOf(name)}`,
+    'dragend',
+  ]);
+  expect(ended).toEqual((await Promise.all(turned)).flat());
+});
+
+test('a choice is told also when it is the one in force', async () => {
+  for (const stars of [3, 3, 4]) {
+    await page.getByRole('combobox', { name: '星级' }).click();
+    await page.getByRole('option', { name: `≥ ${stars} 星` }).click();
+  }
+  expect(await events(3)).toEqual(['rating 3', 'rating 3', 'rating 4']);
+  expect(await page.getByRole('combobox', { name: '星级' }).textContent()).toContain('≥ 4 星');
+});
+
 test('a dialog closes by a press outside, not by one that began inside or opened it', async () => {
   const opener = page.getByRole('button', { name: '对话框' });
   const dialog = page.getByRole('dialog', { name: '导出照片' });

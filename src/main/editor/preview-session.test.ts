@@ -381,6 +381,17 @@ describe('mattes', () => {
     expect(previewWarning).toBe('背景处理未生效：遮罩不可用');
   });
 
+  test('a frame tells how long it looked for something, which only the first full one does', async () => {
+    finders.sky = { find: () => new Promise((found) => setTimeout(found, 400, plane(1))) };
+    const opened = await session.openPreview(photos[0]);
+    const searched = [];
+    for (const previewPass of ['drag', 'settle', 'settle'] as const) {
+      const { searchMs } = await session.renderPreview(sky, request(opened, { previewPass }));
+      searched.push(searchMs! >= 390);
+    }
+    expect(searched).toEqual([false, true, false]);
+  });
+
   test('a deferred sky is computed once, for this and every later session of the photo', async () => {
     const matte = held<MattePlane>();
     const model = vi.fn(() => matte.promise);
