@@ -9,6 +9,7 @@ import { unpackPixels } from '#shared/packed-pixels';
 import { createInspectTileCache } from '#shared/preview-inspect-render';
 import { extractFloatRect, type PixelRect } from '#shared/preview-inspect-tiles';
 import { BODY_SLIM_DEFAULTS, FACE_RESHAPE_DEFAULTS, type ProcessParams } from '#shared/process-params';
+import type { Size } from '#shared/rect';
 import { faceMesh } from '../../../tests/support/face-mesh';
 import { drawPortrait } from '../../../tests/support/portrait';
 import { decodeFullResSource } from './decode-preview';
@@ -22,6 +23,7 @@ import {
   handleGradeInspectViewportIpc,
 } from './inspect-tile-grade';
 import { resetInspectTileCache } from './inspect-tile-cache';
+import { paintView } from './inspect/paint-view';
 import * as preview from './preview-session';
 import { activeSession } from './session/state';
 import { applyEdit } from './stages/apply-edit';
@@ -367,6 +369,38 @@ describe('for the screen', () => {
     const floats = await fromWhole({ exposure: 0.2 }, geometry(), part);
     expect(floats.every((value, i) => Math.abs(255 * value - bytes[i]) < 0.6)).toBe(true);
     expect(await paint({ screenScale: 1 })).toMatchObject({ width: 102, height: 82, previewViewport: place });
+  });
+
+  test('a large view is made in bands without seams, if there is room for each', async () => {
+    const params = {
+      ...{ exposure: 0.2, shadows: 0.6, texture: 0.5, clarity: 0.5, sharpen: 0.7, denoise: 0.5 },
+      ...{ vignette: -0.5, lensDistortion: 0.3 },
+      localAdjustments: [{ ...radial, manualMask: { ...radial.manualMask, cy: 0.9, outer: 0.2 } }],
+    } as object as ProcessParams;
+    const paintWithin = async (room: number, screenScale = 2) => {
+      resetInspectTileCache(2 ** 26);
+      const needs: number[] = [];
+      const refusalFor = ({ width, height }: Size) => {
+        needs.push(width * height);
+        return width * height > room ? ({ ok: false, reason: 'working-set' } as const) : null;
+      };
+      const viewport = { x: 0, y: 0, ...previewSize };
+      const request = { sourcePath: photo, params, geometry: geometry(), viewport, previewSize };
+      const view = { ...request, screenScale, notFound: [] };
+      const answer = await paintView(view, { edit: { params, findings: {} } }, refusalFor);
+      return { answer, most: Math.max(...needs) };
+    };
+    const pixelsOf = ({ answer }: Awaited<ReturnType<typeof paintWithin>>) => {
+      if (!answer.ok) throw new Error(answer.reason);
+      return unpackPixels(answer.packed, 1000, 1500, new Uint8ClampedArray(4 * 1000 * 1500));
+    };
+    const inOne = await paintWithin(Infinity);
+    const inBands = pixelsOf(await paintWithin(inOne.most - 1));
+    expect(pixelsOf(inOne).every((value, i) => Math.abs(value - inBands[i]) <= 1)).toBe(true);
+    const refused = { ok: false, reason: 'working-set' };
+    expect((await paintWithin(inOne.most - 1, 1)).answer, 'the preview shows as much').toEqual(refused);
+    // Enough for the first row of tiles, which is far from the layer, but not for the next.
+    expect((await paintWithin(600_000)).answer).toEqual(refused);
   });
 
   test('a photo with AI colour has it in its pieces as well', async () => {
