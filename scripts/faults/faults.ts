@@ -60,7 +60,7 @@ export const fullDisk = (disk: NonNullable<ReturnType<typeof mountDisk>>): Fault
 export async function startNetwork(folder: string) {
   let service: ChildProcess;
   async function start() {
-    service = fork('out/album-service/index.js', [folder, 'resources/album'], { execArgv: [] });
+    service = fork('out/album-service/index.js', [folder, 'resources/album', 'open'], { execArgv: [] });
     const [message] = (await once(service, 'message')) as [ServiceMessage & { kind: 'ready' }];
     return message;
   }

@@ -1,10 +1,16 @@
+import { once } from 'node:events';
 import { mkdtemp, readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
+import type { IncomingMessage } from 'node:http';
+import { request } from 'node:https';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { json } from 'node:stream/consumers';
+import { afterAll, expect, test, vi } from 'vitest';
+import { ALBUM_CLOSED_CODE, SESSION_REFUSED_CODE } from '#shared/album-service-wire';
 import { MIB } from '#shared/byte-units';
 import type { CloudAlbumDetail } from '#shared/cloud-album-types';
 import { signInTo, startTestService } from '../../tests/support/album-service';
+import { multipartFrame } from '../main/net/multipart-upload';
 
 const service = await startTestService();
 const folder = await mkdtemp(join(tmpdir(), 'pellux-albums-'));
@@ -72,9 +78,23 @@ test('an album is for its owner and those who know its code, until it is deleted
   ]);
 });
 
+test('a name that no file can have is refused: it would keep the album from being packed', async () => {
+  const { albumId } = await newAlbum();
+  const refusal = { ok: false, message: '文件名无效' };
+  expect(await finish(owner, albumId, 'a'.repeat(70_000), 'photo')).toEqual(refusal);
+  const sticker = { file: 'resources/icon.png', args: { name: 'a'.repeat(MIB) } };
+  const { data } = await owner.upload('uploadStickerToLibrary', sticker);
+  expect(data!.name.length, 'no form fills the memory').toBeLessThan(5000);
+});
+
 test('an original waits for each machine until it has it, or until it came back finished', async () => {
   const { albumId, invitationCode, ids } = await newAlbum(['IMG_1.JPG', 'IMG_1.JPG', 'IMG_2.CR3']);
   await helper.ask('joinAlbumByInviteCode', { args: { inviteCode: invitationCode } });
+  // Whichever machine a member claims to be at.
+  const asOwner = { token: helper.token, args: { albumId, recordIds: ids } };
+  await owner.device.ask('confirmOriginals', asOwner);
+  expect([await waiting(owner, albumId), await waiting(helper, albumId)]).toEqual([ids, []]);
+  await helper.ask('resetOriginals', { args: { albumId } });
   await owner.ask('confirmOriginals', { args: { albumId, recordIds: [ids[0]] } });
   expect([await waiting(owner, albumId), await waiting(helper, albumId)]).toEqual([ids.slice(1), ids]);
 
@@ -142,6 +162,52 @@ test('a photo that had waited takes the place of none that came since, however l
   expect(
     await device.upload('uploadFinished', { token, file, args }, { onProgress: passTime }),
   ).toMatchObject({ ok: false, message: expect.stringContaining('其他机器已回传') as string });
+});
+
+test('a photo that is still on its way comes into no album that was closed to its sender meanwhile', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { albumId } = await newAlbum();
+  const enter = async () => {
+    const { invitationCode: inviteCode } = (await owner.ask('findAlbum', { args: { albumId } })).data!;
+    await helper.ask('joinAlbumByInviteCode', { args: { inviteCode: inviteCode! } });
+  };
+  const onItsWay = () => readdir(join(service.folder, 'files/incoming'));
+  /** Answers what sends the rest, once the service has begun to take the photo. */
+  async function begin() {
+    const fields = { albumId: String(albumId), originalFileName: 'a.jpg', fileName: 'a.jpg' };
+    const { contentType, head, tail } = multipartFrame(
+      Object.entries(fields).map(([name, value]) => ({ name, value })),
+      { name: 'file', filename: 'a.jpg', contentType: 'image/jpeg' },
+    );
+    const sent = request(new URL('pc/retouch/uploadFinished', service.address), {
+      method: 'POST',
+      ca: service.certificate,
+      headers: { 'content-type': contentType, 'x-token': helper.token },
+    });
+    const answered = once(sent, 'response').then(([answer]) => json(answer as IncomingMessage));
+    sent.write(Buffer.concat([head, Buffer.alloc(100)]));
+    await vi.waitFor(async () => expect(await onItsWay()).toHaveLength(1));
+    return { answered, end: () => (sent.end(tail), answered) };
+  }
+
+  await enter();
+  const ofRemoved = await begin();
+  await owner.ask('removeAlbumMember', { args: { albumId, userId: helper.userId } });
+  expect(await ofRemoved.end()).toMatchObject({ code: ALBUM_CLOSED_CODE });
+
+  await enter();
+  service.switches.standstillMs = 200;
+  await expect((await begin()).answered).rejects.toThrow('socket hang up');
+  delete service.switches.standstillMs;
+  await vi.waitFor(async () => expect(await onItsWay()).toEqual([]));
+
+  const ofSignedOut = await begin();
+  await helper.ask('logout');
+  expect(await ofSignedOut.end()).toMatchObject({ code: SESSION_REFUSED_CODE });
+  expect((await owner.ask('listFinished', { args: { albumId } })).data).toEqual([]);
+  expect(await onItsWay()).toEqual([]);
+  service.clock.now += 60_000;
+  helper = await signInTo(service, 'laptop', '13900139000');
 });
 
 test('photos of other users and machines that were never in the album take no places of each other', async () => {

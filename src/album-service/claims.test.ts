@@ -16,8 +16,8 @@ test('a photo belongs to one machine until it is left, or two minutes after the 
   };
   const renew = async (who: typeof studio) =>
     (await who.ask('renewClaims', { args: { albumId, fileNames: ['1_a.jpg'] } })).data!.claimed;
-  const held = async () =>
-    (await studio.ask('listClaims', { args: { albumId } })).data!.map(({ deviceId }) => deviceId);
+  const held = async (who = studio) =>
+    (await who.ask('listClaims', { args: { albumId } })).data!.map(({ deviceId }) => deviceId);
 
   expect(await claim(guest, 'G', '1_a.jpg'), 'of an album that is not theirs').toBe(false);
   expect(await claim(studio, 'S', '1_a.jpg')).toEqual([['1_a.jpg'], []]);
@@ -25,6 +25,7 @@ test('a photo belongs to one machine until it is left, or two minutes after the 
   expect(await renew(laptop)).toEqual([]);
   await laptop.ask('releaseClaims', { args: { albumId, fileNames: ['1_a.jpg', '2_b.jpg'] } });
   expect(await held()).toEqual(['studio']);
+  expect(await held(laptop), 'who knows it could sign in as that machine').toEqual(['']);
 
   service.clock.now += 100_000;
   expect(await renew(studio)).toEqual(['1_a.jpg']);

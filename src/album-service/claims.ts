@@ -7,6 +7,9 @@ import type { Service } from './service';
 /** After its last renewal. A machine that died holds nothing up. */
 const CLAIM_MS = 120_000;
 
+/** Whoever knows another machine's id could sign in as that machine. */
+const withoutMachine = (claim: ServiceClaim): ServiceClaim => ({ ...claim, deviceId: '' });
+
 /** Which machine works on which photo. */
 export function claimWork({ database, albums, now }: Service) {
   const held = database.prepare<[number, string, number], ServiceClaim>(
@@ -45,7 +48,7 @@ export function claimWork({ database, albums, now }: Service) {
           const key = photoNameKey(fileName);
           const other = held.get(albumId, key, now());
           if (other && other.deviceId !== deviceId) {
-            conflicts.push(other);
+            conflicts.push(withoutMachine(other));
             continue;
           }
           claim.run(albumId, key, fileName, deviceId, deviceName, now() + CLAIM_MS);
@@ -69,14 +72,15 @@ export function claimWork({ database, albums, now }: Service) {
       for (const fileName of fileNames) release.run(albumId, photoNameKey(fileName), deviceId);
     },
 
-    listClaims({ albumId }, { userId }) {
+    listClaims({ albumId }, { userId, deviceId }) {
       albums.enter(albumId, userId);
       return database
         .prepare<[number, number], ServiceClaim>(
           `SELECT file_name AS fileName, device_name AS deviceName, device_id AS deviceId FROM claims
            WHERE album_id = ? AND ends_at > ?`,
         )
-        .all(albumId, now());
+        .all(albumId, now())
+        .map((each) => (each.deviceId === deviceId ? each : withoutMachine(each)));
     },
   } satisfies Partial<RequestWork>;
 }

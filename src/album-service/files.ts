@@ -12,6 +12,8 @@ import { Refusal } from './refusal';
 export interface IncomingFile {
   name: string;
   stream: Readable;
+  /** Asked once all of it is there, which may be hours later: throws if its sender may no longer put it into the place. */
+  check?(place: Place): void;
 }
 
 interface StoredFile {
@@ -71,7 +73,7 @@ export async function openFiles(folder: string, pictures?: string): Promise<Serv
   }
 
   return {
-    receive: (place, { name, stream }, maxBytes = Infinity) =>
+    receive: (place, { name, stream, check }, maxBytes = Infinity) =>
       add(place, name, async (path) => {
         let bytes = 0;
         stream.on('data', ({ length }: Buffer) => {
@@ -79,6 +81,7 @@ export async function openFiles(folder: string, pictures?: string): Promise<Serv
           if (bytes > maxBytes) stream.destroy(new Refusal('文件太大', 413));
         });
         await pipeline(stream, createWriteStream(path, { flags: 'wx', flush: true }));
+        check?.(place);
       }),
     copy: (place, path) => add(place, path, (to) => copyFile(path, to, constants.COPYFILE_FICLONE)),
     // Stored files never change, so that both may be one. Some drives know no such thing.

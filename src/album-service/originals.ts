@@ -5,6 +5,9 @@ import { Refusal } from './refusal';
 import type { RequestWork, UserCall } from './requests';
 import type { Service } from './service';
 
+/** Longer than any file's: a pack could not be written with it. */
+const MAX_NAME_LENGTH = 300;
+
 /** Each machine tells itself at least this often. */
 const PRESENT_MS = 90_000;
 
@@ -121,6 +124,9 @@ export function originalWork(service: Service) {
 
     async uploadFinished({ albumId, originalFileName, fileName, seenBeforeMs }, { userId, deviceId, file }) {
       albums.enter(albumId, userId);
+      if (![originalFileName, fileName].every((name) => name && name.length <= MAX_NAME_LENGTH)) {
+        throw new Refusal('文件名无效');
+      }
       // The file may be on its way for minutes.
       const seenAt = seenBeforeMs === undefined ? Infinity : now() - seenBeforeMs;
       const { key, size } = await files.receive(`albums/${albumId}`, file);

@@ -50,6 +50,9 @@ import type {
   PhotoMetaQuery,
   PhotoMetaUpdate,
 } from './cloud-link-types';
+import { isRecord } from './is-record';
+
+type Check = (data: unknown) => boolean;
 
 interface Row<Kind extends string, Args, Answer, Open extends boolean> {
   kind: Kind;
@@ -58,6 +61,8 @@ interface Row<Kind extends string, Args, Answer, Open extends boolean> {
   path: string;
   /** Needs no session. */
   isOpen: Open;
+  /** Data of another form is no answer. */
+  isWhole?: Check;
   /** Never set: carry the types. */
   args?: Args;
   answer?: Answer;
@@ -90,6 +95,26 @@ const open = <Kind extends string, Args, Answer>(
   row: Row<Kind, Args, Answer, false>,
 ): Row<Kind, Args, Answer, true> => ({ ...row, isOpen: true });
 
+/** For what the main process works with while nobody looks on: a failure there would end the application. */
+const relied = <Of extends Row<string, unknown, unknown, boolean>>(row: Of, isWhole: Check): Of => ({
+  ...row,
+  isWhole,
+});
+const listOf =
+  (isItem: Check): Check =>
+  (data) =>
+    Array.isArray(data) && data.every(isItem);
+const withFields =
+  (fields: Record<string, Check>): Check =>
+  (data) =>
+    isRecord(data) && Object.entries(fields).every(([name, isField]) => isField(data[name]));
+const orNone =
+  (isThere: Check): Check =>
+  (data) =>
+    data == null || isThere(data);
+const isText: Check = (data) => typeof data === 'string';
+const isNumber: Check = (data) => typeof data === 'number';
+
 export interface OfAlbum {
   albumId: number;
 }
@@ -103,11 +128,14 @@ export interface OfPhotos extends OfAlbum {
  */
 export const albumServiceRequests = {
   getClientConfig: open(get<Partial<ClientConfig>>('client/config')),
-  checkVersion: open(get<VersionCheck, VersionQuery>('apv/checkVersion')),
+  checkVersion: relied(
+    open(get<VersionCheck, VersionQuery>('apv/checkVersion')),
+    withFields({ version: orNone(isText), sha256: orNone(listOf(isText)) }),
+  ),
 
   sendCode: open(post<void, { phone: string }>('account/sendCode')),
   login: open(post<ServiceLogin, LoginRequest>('account/login')),
-  getUserInfo: get<ServiceUser>('account/info'),
+  getUserInfo: relied(get<ServiceUser>('account/info'), withFields({ ID: isNumber })),
   logout: post<void>('account/logout'),
   cancelAccount: post<void>('account/cancel'),
   getPanBindStatus: get<PanBinding>('pan/status'),
@@ -124,8 +152,9 @@ export const albumServiceRequests = {
   purgeDeletedAlbum: post<void, OfAlbum>('album/purge'),
 
   /** What still waits for the asking machine: it has neither told to have it nor sent it back finished. */
-  listPendingOriginals: get<{ items: PendingOriginal[] }, OfAlbum & { limit: number }>(
-    'pc/retouch/pendingOriginals',
+  listPendingOriginals: relied(
+    get<{ items: PendingOriginal[] }, OfAlbum & { limit: number }>('pc/retouch/pendingOriginals'),
+    withFields({ items: listOf(isRecord) }),
   ),
   downloadOriginal: download<{ recordId: number }>('pc/retouch/download'),
   /** The machine has them whole, on its disk. */
@@ -141,9 +170,12 @@ export const albumServiceRequests = {
     OfAlbum & { originalFileName: string; fileName: string; seenBeforeMs?: number }
   >('pc/retouch/uploadFinished'),
   /** The whole names of all photos sent back, by whichever machine. */
-  listFinished: get<string[], OfAlbum>('pc/retouch/finished'),
-  presenceHeartbeat: post<{ boundMachineCount: number; oldestPendingCtime: number | null }, OfAlbum>(
-    'pc/retouch/presenceHeartbeat',
+  listFinished: relied(get<string[], OfAlbum>('pc/retouch/finished'), listOf(isText)),
+  presenceHeartbeat: relied(
+    post<{ boundMachineCount: number; oldestPendingCtime: number | null }, OfAlbum>(
+      'pc/retouch/presenceHeartbeat',
+    ),
+    withFields({ boundMachineCount: isNumber, oldestPendingCtime: orNone(isNumber) }),
   ),
   presenceLeave: post<void, OfAlbum>('pc/retouch/presenceLeave'),
 

@@ -183,9 +183,9 @@ export async function removePartials(folder: string, waiting: readonly PendingOr
   }
 }
 
-/** It becomes part of a path. */
-const isWhole = ({ recordId, fileName }: PendingOriginal) =>
-  Number.isSafeInteger(recordId) && typeof fileName === 'string';
+/** It becomes part of a path, and no more is loaded than it tells. */
+const isWhole = ({ recordId, fileName, size }: PendingOriginal) =>
+  Number.isSafeInteger(recordId) && typeof fileName === 'string' && Number.isSafeInteger(size);
 
 const isThere = (path: string) =>
   stat(path).then(

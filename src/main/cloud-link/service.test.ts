@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
@@ -139,6 +139,18 @@ test('a download that breaks off goes on after a restart, and keeps what is here
   expect(await readdir(originalsDir!)).toEqual([name]);
 });
 
+test('nothing is written beyond the size that an original was told to have', async () => {
+  const { names } = await newAlbum('大', ['a.jpg']);
+  const request = {
+    token: owner.token,
+    recordId: parseInt(names[0]),
+    file: join(folder, 'long'),
+    size: 1000,
+  };
+  await expect(owner.device.downloadOriginal(request)).rejects.toThrow('longer');
+  expect((await stat(request.file)).size).toBeLessThanOrEqual(request.size);
+});
+
 test.runIf(process.platform === 'linux')('a full disk is told, and costs only time', async () => {
   const album = await newAlbum('磁盘', ['a.jpg', 'b.jpg']);
   const { link } = openMachine(owner, 'studio');
@@ -150,6 +162,27 @@ test.runIf(process.platform === 'linux')('a full disk is told, and costs only ti
   await rm(partial);
   expect(await link.pollNow()).toMatchObject({ ok: true, data: { problem: undefined } });
   expect(await photosIn(originalsDir!)).toEqual([...album.names].sort());
+});
+
+test('whatever the service answers, the link goes on, and learns nothing wrong', async () => {
+  const album = await newAlbum('乱', ['a.jpg']);
+  const before = openMachine(owner, 'odd');
+  await before.link.bindAlbum(album);
+  await before.link.setEnabled(true);
+  await before.link.close();
+  const odd = { items: [], uploadedFileNames: 7, boundMachineCount: 'two' };
+  for (const data of ['text', [null, 7], odd, { ...odd, ID: owner.userId }]) {
+    const body = JSON.stringify({ code: 0, data });
+    service.switches.instead = { status: 200, type: 'application/json', body };
+    const { link } = openMachine(owner, 'odd');
+    await link.pollNow();
+    expect(link.snapshot()).toMatchObject({
+      binding: { albumId: album.albumId },
+      uploadedFileNames: [],
+      boundMachineCount: null,
+    });
+    await link.close();
+  }
 });
 
 test('an upload that broke off goes on after a restart, and one that is refused says why', async () => {

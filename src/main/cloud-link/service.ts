@@ -195,8 +195,9 @@ export function createLinkService({ service, session, push, file, pictures }: Li
     if (signal.aborted || isClosed(presence)) return;
     if (presence?.ok && link()?.isClosed) switchTo(true);
     if (finished?.data) newsAt = askedAt;
+    const { boundMachineCount, oldestPendingCtime = null } = presence?.data ?? {};
     learn({
-      ...presence?.data,
+      ...(boundMachineCount !== undefined && { boundMachineCount, oldestPendingCtime }),
       // The album is open again.
       ...(presence?.ok && !link()?.enabled && { problem: undefined }),
       // What this machine has sent meanwhile may be missing there.

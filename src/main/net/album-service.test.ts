@@ -36,6 +36,10 @@ describe('whatever the service does, there is an answer, and nothing secret in t
       'a code that is no number',
       { instead: { status: 200, type: 'application/json', body: '{"code":"0"}' } },
     ],
+    [
+      'a text that is none',
+      { instead: { status: 200, type: 'application/json', body: '{"code":1,"msg":{}}' } },
+    ],
     ['status 500', { instead: { status: 500, type: 'text/plain', body: '' } }],
   ])('%s', async (_, switches) => {
     Object.assign(service.switches, switches);

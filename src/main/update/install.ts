@@ -6,8 +6,8 @@ import { promisify } from 'node:util';
 import { errorMessage } from '#shared/error-message';
 import { systemErrorText } from '#shared/system-error-text';
 import type { AppActionResult } from '#shared/update-types';
-import { removeAbandonedFiles } from '#shell/add-file';
 import { runningAppImage } from '#shell/app-image';
+import { removeAbandoned } from '#shell/left-behind';
 import type { DesktopShell } from '#shell/port';
 import { replaceFile, temporaryPath } from '#shell/replace-file';
 
@@ -73,9 +73,7 @@ async function unpackBundle(bundle: string, archive: string, signal?: AbortSigna
 
 /** Where a machine stopped in the middle, a file as large as the application still lies beside it. */
 export function removeBrokenOffCopies(application: string) {
-  removeAbandonedFiles(dirname(application)).catch((error) =>
-    console.error('[updater] what an earlier update left could not be removed:', errorMessage(error)),
-  );
+  void removeAbandoned(dirname(application), application.endsWith('.app') ? 'folder' : 'file');
 }
 
 /** Installs updates in the place of the running application; null: by their own installer. */

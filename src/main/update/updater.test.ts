@@ -34,10 +34,11 @@ const release: VersionCheck = {
 let isCut = false;
 /** What the feed says of the file. */
 let told = sha256;
+let toldSize = file.length;
 const store = createServer(({ url }, answer) => {
   if (url === `/updates/${feedReleaseName('latest', process.platform, process.arch)}`) {
     const name = 'Orvane Tavio-1.5.0.AppImage';
-    return answer.end(JSON.stringify({ version: '1.5.0', file: name, size: file.length, sha256: told }));
+    return answer.end(JSON.stringify({ version: '1.5.0', file: name, size: toldSize, sha256: told }));
   }
   if (url !== '/updates/Orvane%20Tavio-1.5.0.AppImage') return answer.writeHead(404).end();
   if (isCut) answer.write(file.subarray(0, 1_000_000), () => answer.destroy());
@@ -145,12 +146,14 @@ test('a broken or a wrong file is never kept, and can be asked for again', async
   const faults = [
     () => (isCut = true),
     () => (told = 'ab'.repeat(32)),
+    // It could go on until the disk is full.
+    () => (toldSize = file.length - 1),
     // Only the service vouches for a file.
     () => (service.switches.release = { ...release, sha256: ['cd'.repeat(32)] }),
     () => (service.switches.release = { ...release, sha256: undefined }),
   ];
   for (const fault of faults) {
-    [isCut, told] = [false, sha256];
+    [isCut, told, toldSize] = [false, sha256, file.length];
     fault();
     await app['app:checkForUpdates']();
     await app['app:openUpdateDownload']();

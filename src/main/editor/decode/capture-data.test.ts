@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { MIB } from '#shared/byte-units';
 import { encodeDng } from '../../../../tests/support/dng';
 import { readCaptureData } from './capture-data';
 import { encodePhoto } from '../export/files';
@@ -69,6 +70,20 @@ test('what a photo tells of its origin survives every format, and its orientatio
     exif: { '829a': '01000000fa000000', '9003': '2026:05:01 10:11:12', a434: '85mm F1.2' },
     gps: { '1': 'N', '2': '1f000000010000000c000000010000000000000001000000' },
   });
+});
+
+test('a JPEG with any number of filling bytes tells it, and one of countless segments costs no time', async () => {
+  const photo = await sharp(frame.pixels, { raw: { width: 8, height: 6, channels: 4 } })
+    .withExif({ IFD0: { Make: 'Testcam' } })
+    .jpeg()
+    .toBuffer();
+  const file = join(folder, 'filled.jpg');
+  const before = (bytes: Buffer) =>
+    writeFile(file, Buffer.concat([photo.subarray(0, 2), bytes, photo.subarray(2)]));
+  await before(Buffer.alloc(20 * MIB, 0xff));
+  expect((await told(file)).main).toEqual({ '10f': 'Testcam' });
+  await before(Buffer.alloc(20 * MIB, Buffer.from('fffe0002', 'hex')));
+  expect(await readCaptureData(file)).toBeNull();
 });
 
 test('RAW files tell it as well; a photo without any gets none', async () => {

@@ -6,7 +6,7 @@ import type { RequestHandlers } from '#shared/bridge/channels';
 import type { BridgeRegistry } from '#shared/bridge/registry';
 import { validatePhotoId } from '#shared/ipc-validators';
 import { photoIdForPath } from '#shared/photo-id';
-import { removeAbandonedFiles } from '#shell/add-file';
+import { removeAbandoned } from '#shell/left-behind';
 import type { DesktopShell } from '#shell/port';
 import type { PhotoThumbRegistry } from '../../library/photo-thumb-registry';
 import { runBatchExport } from '../batch-export';
@@ -154,7 +154,7 @@ async function makeReady(folder: string) {
   try {
     await mkdir(folder, { recursive: true });
     await access(folder, constants.W_OK);
-    await removeAbandonedFiles(folder);
+    await removeAbandoned(folder);
   } catch (error) {
     throw new Error(`无法写入文件夹：${folder}`, { cause: error });
   }
