@@ -204,9 +204,12 @@ test('whatever dies on the way, all that was done a second before is there', asy
 
   // The card with the photos is pulled out, and put back.
   await rename(folder, `${folder} 2`);
-  // Once it is known to be missing, it counts as disabled.
+  // Its cell tells it where that is found out before the click: then it counts as disabled.
   await cell(app, 'ảnh cưới.jpg').click({ force: true });
-  await app.page.getByText('照片已被移动或删除').waitFor();
+  await app.page
+    .getByText(/照片已被移动或删除|已丢失/)
+    .first()
+    .waitFor();
   await rename(`${folder} 2`, folder);
   await app.page.evaluate(() => window.dispatchEvent(new Event('focus')));
   await app.page.getByText('照片已被移动或删除').waitFor({ state: 'detached' });
