@@ -1,7 +1,7 @@
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import { startTestService } from '../../tests/support/album-service';
 import type { AlbumService } from '../main/net/album-service';
-import { CODE_LIFETIME_MS, MAX_TRIES } from './login-codes';
+import { CODE_LIFETIME_MS, MAX_AT_ONCE, MAX_TRIES } from './login-codes';
 import { OLD_TOKEN_GRACE_MS, ROTATE_AFTER_MS } from './sessions';
 
 const service = await startTestService();
@@ -38,6 +38,15 @@ test('a code is good for one login, a short time and a few tries', async () => {
   await sendCode();
   service.clock.now += CODE_LIFETIME_MS;
   expect(await login(studio)).toMatchObject({ ok: false, message: '验证码已失效，请重新获取' });
+});
+
+test('whoever asks for codes of ever other phones soon gets no more, until a minute has passed', async () => {
+  const phones = Array.from({ length: MAX_AT_ONCE + 5 }, (_, index) => String(15_000_000_000 + index));
+  const answers = await Promise.all(phones.map(sendCode));
+  expect(answers.filter(({ ok }) => ok)).toHaveLength(MAX_AT_ONCE);
+  expect(answers.at(-1)).toEqual({ ok: false, message: '验证码发送过于频繁，请稍后再试' });
+  service.clock.now += 60_000;
+  expect(await sendCode()).toMatchObject({ ok: true });
 });
 
 test('a second device signs the first one out; signing out and cancelling end the session', async () => {
