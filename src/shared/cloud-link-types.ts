@@ -12,7 +12,7 @@ export interface CloudTransferItem {
   kind: 'download' | 'upload';
   fileName: string;
   localPath?: string;
-  /** 'skipped': the file was there already. */
+  /** 'skipped': the file was there already, or `error` tells why it doesn't come. */
   status: 'queued' | 'running' | 'success' | 'failed' | 'skipped';
   /** 0..1 */
   progress: number;

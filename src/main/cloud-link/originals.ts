@@ -5,7 +5,8 @@ import { localOriginalName } from '#shared/album-photo-names';
 import type { PendingOriginal } from '#shared/album-service-wire';
 import type { BridgeRegistry } from '#shared/bridge/registry';
 import type { CloudTransferItem } from '#shared/cloud-link-types';
-import { errorCode } from '#shared/error-message';
+import { errorCode, errorMessage } from '#shared/error-message';
+import { isPhotoFile } from '#shared/photo-files';
 import { systemErrorText } from '#shared/system-error-text';
 import type { HeldSession } from '../auth/held-session';
 import type { AlbumService, ServiceAnswer } from '../net/album-service';
@@ -62,6 +63,15 @@ export function createOriginals({ service, session, push, transfers }: Originals
     } satisfies CloudTransferItem;
   }
 
+  /**
+   * A program, or a link to one, would lie among the photos to be opened by a double click. It is told once, and counts
+   * as fetched.
+   */
+  function leaveOut(row: ReturnType<typeof rowOf>) {
+    transfers.put({ ...row, localPath: undefined, status: 'skipped', error: '不是照片' });
+    return { path: row.localPath, isNew: false };
+  }
+
   /** Answers the file, or null when the original isn't here. */
   async function fetch(
     item: PendingOriginal,
@@ -70,6 +80,7 @@ export function createOriginals({ service, session, push, transfers }: Originals
     const { recordId, size } = item;
     const row = rowOf(item, folder);
     const path = row.localPath;
+    if (!isPhotoFile(path)) return leaveOut(row);
     if (await isThere(path)) {
       transfers.put({ ...row, status: 'skipped', progress: 1 });
       return { path, isNew: false };
@@ -94,6 +105,10 @@ export function createOriginals({ service, session, push, transfers }: Originals
       pauses.delete(row.id);
       // The answer knows the name best.
       const named = rowOf({ ...item, fileName: answer.data?.fileName ?? item.fileName }, folder);
+      if (!isPhotoFile(named.localPath)) {
+        await rm(partial, { force: true });
+        return leaveOut(named);
+      }
       await rename(partial, named.localPath);
       transfers.put({ ...named, status: 'success', progress: 1 });
       return { path: named.localPath, isNew: true };
@@ -179,7 +194,10 @@ export function createOriginals({ service, session, push, transfers }: Originals
 export async function removePartials(folder: string, waiting: readonly PendingOriginal[] = []) {
   const kept = new Set(waiting.map(partialName));
   for (const name of await readdir(folder).catch(() => [])) {
-    if (isPartial.test(name) && !kept.has(name)) await rm(join(folder, name), { force: true });
+    if (!isPartial.test(name) || kept.has(name)) continue;
+    await rm(join(folder, name), { force: true }).catch((error) =>
+      console.error('[cloud-link] half a download stays:', errorMessage(error)),
+    );
   }
 }
 

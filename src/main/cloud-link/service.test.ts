@@ -1,4 +1,15 @@
-import { mkdir, mkdtemp, readdir, readFile, rename, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import {
+  link as hardLink,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  symlink,
+  writeFile,
+} from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
@@ -7,8 +18,13 @@ import { createBridgeRegistry } from '#shared/bridge/registry';
 import type { CloudTransferItem } from '#shared/cloud-link-types';
 import { signInTo, startTestService, type SignedIn } from '../../../tests/support/album-service';
 import { createHeldSession } from '../auth/held-session';
+import { saveAnswer } from '../net/save-answer';
 import { createLinkService } from './service';
 
+vi.mock(import('../net/save-answer'), async (original) => {
+  const real = await original();
+  return { ...real, saveAnswer: vi.fn(real.saveAnswer) };
+});
 vi.spyOn(console, 'error').mockImplementation(() => {});
 
 const service = await startTestService();
@@ -151,17 +167,37 @@ test('nothing is written beyond the size that an original was told to have', asy
   expect((await stat(request.file)).size).toBeLessThanOrEqual(request.size);
 });
 
-test.runIf(process.platform === 'linux')('a full disk is told, and costs only time', async () => {
+test('a full disk is told, and costs only time', async () => {
   const album = await newAlbum('磁盘', ['a.jpg', 'b.jpg']);
   const { link } = openMachine(owner, 'studio');
   const { originalsDir } = (await link.bindAlbum(album)).data!;
-  const partial = join(originalsDir!, `.pellux-${parseInt(album.names[0])}.part`);
-  await symlink('/dev/full', partial);
+  vi.mocked(saveAnswer).mockRejectedValue(Object.assign(new Error('no space'), { code: 'ENOSPC' }));
   expect(await link.pollNow()).toMatchObject({ ok: false, message: '磁盘空间不足' });
   expect(link.snapshot().problem).toBe('磁盘空间不足');
-  await rm(partial);
+  vi.mocked(saveAnswer).mockReset();
   expect(await link.pollNow()).toMatchObject({ ok: true, data: { problem: undefined } });
   expect(await photosIn(originalsDir!)).toEqual([...album.names].sort());
+});
+
+test('into a folder that others share come only photos, and nothing is written through their links', async () => {
+  const album = await newAlbum('共享', ['a.jpg', 'b.jpg', '婚礼.jpg.lnk']);
+  const [photo, linked, program] = album.names;
+  const { link, rows, statusOf } = openMachine(owner, 'studio');
+  const { originalsDir } = (await link.bindAlbum(album)).data!;
+  const own = join(folder, 'own.txt');
+  await writeFile(own, 'own');
+  const partialOf = (name: string) => join(originalsDir!, `.pellux-${parseInt(name)}.part`);
+  await symlink(own, partialOf(photo));
+  await hardLink(own, partialOf(linked));
+
+  expect(await link.pollNow()).toMatchObject({ ok: true });
+  expect(await readFile(own, 'utf8')).toBe('own');
+  expect(await photosIn(originalsDir!)).toEqual([photo, linked].sort());
+  expect(await holds(join(originalsDir!, photo), '0a.jpg')).toBe(true);
+  expect(rows.get(program)).toMatchObject({ status: 'skipped', error: '不是照片' });
+  rows.clear();
+  await link.pollNow();
+  expect(statusOf(program), 'it is told once').toBeUndefined();
 });
 
 test('whatever the service answers, the link goes on, and learns nothing wrong', async () => {

@@ -22,7 +22,7 @@ import {
 import type { AuthResult } from '#shared/auth-types';
 import { MIB } from '#shared/byte-units';
 import { multipartFrame } from './multipart-upload';
-import { BLOCK_BYTES, saveAnswer } from './save-answer';
+import { BLOCK_BYTES, bytesThere, saveAnswer } from './save-answer';
 import { createServiceConnection, type ServiceIdentity } from './service-connection';
 
 /** A screen has its answer or its failure text within 15 seconds, also when it asks for the configuration first. */
@@ -131,10 +131,7 @@ export function createAlbumService(identity: ServiceIdentity, standstillMs = STA
     },
 
     async downloadOriginal({ token, recordId, file, size }, { signal, onProgress } = {}) {
-      const there = await stat(file).then(
-        ({ size }) => size,
-        () => 0,
-      );
+      const there = await bytesThere(file);
       const answer = await send('downloadOriginal', {
         token,
         args: { recordId },
