@@ -9,6 +9,7 @@ test.each<[Partial<ProcessParams>, FindingName[]]>([
   [{ skinRosyStrength: 0.1, slimFace: -0.2 }, ['skin', 'faces', 'bareSkin']],
   [{ longLeg: 0.4, clothingScope: 'upper' }, ['pose']],
   [{ skyReplacePreset: 'blue', skyReplaceStrength: 0.8 }, ['sky', 'skyBorder']],
+  [{ skyReplacePreset: 'blue' }, ['sky', 'skyBorder']],
   [{ bgEvenLightStrength: 0.3 }, ['person', 'cutOut', 'backdrop']],
   [
     { skyReplacePreset: 'blue', skyReplaceStrength: 0, bgReplaceColor: '#ffffff' },
