@@ -1,5 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { ExportHistoryJob } from '#shared/export-types';
 import { useBatchExportStore, type LiveExport } from '../stores/batch-export';
 import { askConfirm } from '../ui';
 import { askBeforeLoss } from './ask-before-loss';
@@ -36,6 +37,7 @@ test('what the disk has refused is lost only to who says so', async () => {
 test('a batch export is broken off only by who says so; its last files are known before the window closes', async () => {
   const exports = useBatchExportStore();
   exports.batch = { status: 'running', total: 5, completed: 2 } as LiveExport;
+  exports.history = ['single', 'batch'].map((id) => ({ id, status: 'running' }) as ExportHistoryJob);
   vi.mocked(askConfirm).mockResolvedValueOnce(false);
   expect(await wishToClose()).toBe(false);
   expect(vi.mocked(askConfirm).mock.lastCall![0].text).toContain('还有 3 张');
@@ -45,11 +47,10 @@ test('a batch export is broken off only by who says so; its last files are known
   await vi.waitFor(() => expect(batchExport.cancel).toHaveBeenCalled());
   await new Promise((resolve) => setTimeout(resolve));
   expect(close).not.toHaveBeenCalled();
-  exports.single = { status: 'running' } as LiveExport;
-  exports.batch = { ...exports.batch, status: 'done' };
+  exports.patchHistory('batch', { status: 'done' });
   await new Promise((resolve) => setTimeout(resolve));
   expect(close).not.toHaveBeenCalled();
-  exports.single = null;
+  exports.patchHistory('single', { status: 'done' });
   expect(await closes).toBe(true);
   const last = new Event('close-wish', { cancelable: true });
   await askBeforeLoss(last);

@@ -57,8 +57,7 @@ async function mayBreakOffExport(): Promise<boolean> {
 /** In the folder of the shoot, files of which no page has heard would be taken for new photos. */
 async function lastFilesWritten() {
   const exports = useBatchExportStore();
-  const isWriting = () => [exports.batch, exports.single].some((live) => live?.status === 'running');
-  await until(isWriting).toBe(false, { timeout: LAST_FILES_MS });
+  await until(() => exports.isRunning).toBe(false, { timeout: LAST_FILES_MS });
 }
 
 /** Who wants to close the window once more while this is at work means it. */

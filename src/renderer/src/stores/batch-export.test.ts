@@ -113,6 +113,32 @@ test('a batch and a single export each keep their row, and mark their photos', a
   expect(library.exportedIds).toEqual(['a']);
 });
 
+test('the live figures tell of the job begun last, and none of another one’s end', async () => {
+  const exports = useBatchExportStore();
+  const live = () => {
+    const { isRunning, status, total, completed, liveProgressPercent, liveMessage, error } = exports;
+    return [isRunning, status, total, completed, liveProgressPercent, liveMessage, error];
+  };
+  expect(live()).toEqual([false, 'idle', 0, 0, 0, null, null]);
+  void exports.start(job('/a.jpg', '/b.jpg', '/c.jpg'));
+  await settle();
+  await tell(1, '/a.jpg');
+  expect(live()).toEqual([true, 'running', 3, 1, 33, null, null]);
+
+  const [first, second] = ['x', 'y'].map((name) => exports.beginSingleExport(name, `/${name}.jpg`));
+  expect(live()).toEqual([true, 'running', 1, 0, 8, '准备导出…', null]);
+  exports.finishSingleExport(first, '/out/x.jpg');
+  exports.setSingleExportProgress(1.7, '正在写入文件…');
+  expect(live()).toEqual([true, 'running', 1, 0, 100, '正在写入文件…', null]);
+  exports.failSingleExport(second, '磁盘已满');
+  expect(live()).toEqual([true, 'error', 1, 0, 0, '磁盘已满', '磁盘已满']);
+  expect(exports.history.map(({ status }) => status)).toEqual(['error', 'done', 'running']);
+  answer(summary({}));
+  await settle();
+  exports.reset();
+  expect(live()).toEqual([false, 'idle', 0, 0, 0, null, null]);
+});
+
 test('a dismissed dialog leaves no row, a failure tells its reason and counts every photo', async () => {
   const exports = useBatchExportStore();
   const dismissed = exports.start(job('/a.jpg'));

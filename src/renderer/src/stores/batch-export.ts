@@ -27,6 +27,8 @@ export type BatchExportJob = Omit<BatchExportRequest, 'jobId'>;
 /** What is known of a job beyond its row, from its start until `reset`. */
 export interface LiveExport {
   id: string;
+  /** Higher than that of each job begun before. */
+  number: number;
   status: 'running' | 'done' | 'error';
   total: number;
   /** Finished photos, failed ones included. */
@@ -45,8 +47,11 @@ export interface LiveExport {
   cleanPath: string | null;
 }
 
+let jobCounter = 0;
+
 const newLive = (id: string, total: number): LiveExport => ({
   id,
+  number: jobCounter,
   status: 'running',
   total,
   completed: 0,
@@ -57,8 +62,6 @@ const newLive = (id: string, total: number): LiveExport => ({
   cancelling: false,
   cleanPath: null,
 });
-
-let jobCounter = 0;
 
 /** Every export of this page, and the list of the latest ones. A batch and a single export may run side by side. */
 export const useBatchExportStore = defineStore('batchExport', () => {
@@ -71,6 +74,13 @@ export const useBatchExportStore = defineStore('batchExport', () => {
 
   const runningJobs = computed(() => history.value.filter(({ status }) => status === 'running'));
   const finishedJobs = computed(() => history.value.filter(({ status }) => status !== 'running'));
+
+  /** The one begun last. */
+  const latest = computed(() =>
+    (batch.value?.number ?? 0) > (single.value?.number ?? 0) ? batch.value : (single.value ?? batch.value),
+  );
+  const ofLatest = <Fact, Idle>(factOf: (live: LiveExport) => Fact, idle: Idle) =>
+    computed(() => (latest.value ? factOf(latest.value) : idle));
 
   const liveExport = (jobId: string) =>
     [batch.value, single.value].find((live) => live?.id === jobId && live.status === 'running') ?? null;
@@ -94,7 +104,8 @@ export const useBatchExportStore = defineStore('batchExport', () => {
 
   function begin(live: ShallowRef<LiveExport | null>, kind: 'batch' | 'single', name: string, total: number) {
     const createdAt = Date.now();
-    const id = `${kind}-${createdAt}-${++jobCounter}`;
+    jobCounter++;
+    const id = `${kind}-${createdAt}-${jobCounter}`;
     live.value = newLive(id, total);
     const counts = { total, succeeded: 0, failed: 0 };
     const row = {
@@ -230,15 +241,20 @@ export const useBatchExportStore = defineStore('batchExport', () => {
     patchLive(single, { ratio: clamp(ratio, 0, 1), ...(message && { message }) });
   }
 
+  /** Another one may have begun meanwhile. */
+  function endSingle(jobId: string, fields: Partial<LiveExport>) {
+    if (single.value?.id === jobId) patchLive(single, fields);
+  }
+
   function finishSingleExport(jobId: string, savedPath: string, warnings: readonly string[] = []) {
     const destDir = /^(.*)[\\/]/.exec(savedPath)?.[1] ?? savedPath;
     const message = warnings.join('；');
-    patchLive(single, { status: 'done', completed: 1, ratio: 1, message: '导出完成' });
+    endSingle(jobId, { status: 'done', completed: 1, ratio: 1, message: '导出完成' });
     end(jobId, { status: 'done', succeeded: 1, destDir, ...(message && { message }) });
   }
 
   function failSingleExport(jobId: string, message: string) {
-    patchLive(single, { status: 'error', message });
+    endSingle(jobId, { status: 'error', ratio: 0, message });
     end(jobId, { status: 'error', failed: 1, message });
   }
 
@@ -272,7 +288,7 @@ export const useBatchExportStore = defineStore('batchExport', () => {
         finishSingleExport((id ??= beginSingleExport(name, sourcePath)), savedPath, warnings);
         if (warnings.length > 0) showToast(`已导出「${name}」，${warnings.join('；')}`, { duration: 8000 });
       } else if (id) {
-        single.value = null;
+        if (single.value?.id === id) single.value = null;
         removeHistory(id);
       }
       return savedPath;
@@ -295,6 +311,20 @@ export const useBatchExportStore = defineStore('batchExport', () => {
     history,
     batch,
     single,
+    isRunning: computed(() => runningJobs.value.length > 0),
+    jobId: ofLatest(({ id }) => id, null),
+    status: ofLatest(({ status }) => status, 'idle' as const),
+    total: ofLatest(({ total }) => total, 0),
+    completed: ofLatest(({ completed }) => completed, 0),
+    liveRatio: ofLatest(({ ratio }) => ratio, 0),
+    liveProgressPercent: ofLatest(
+      ({ status, ratio }) => (status === 'running' ? Math.round(100 * ratio) : 0),
+      0,
+    ),
+    liveMessage: ofLatest(({ message }) => message, null),
+    currentSourcePath: ofLatest(({ currentSourcePath }) => currentSourcePath, null),
+    error: ofLatest(({ status, message }) => (status === 'error' ? message : null), null),
+    summary: ofLatest(({ summary }) => summary, null),
     listShown,
     runningJobs,
     finishedJobs,
@@ -302,7 +332,12 @@ export const useBatchExportStore = defineStore('batchExport', () => {
     start,
     resume,
     cancel,
+    beginSingleExport,
+    setSingleExportProgress,
+    finishSingleExport,
+    failSingleExport,
     trackSingleExport,
+    patchHistory,
     removeHistory,
     clearFinishedHistory,
     reset,

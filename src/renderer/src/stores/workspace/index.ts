@@ -7,8 +7,12 @@ import { lifecycleActions } from './lifecycle';
 import { openingActions } from './opening';
 import { createWorkspaceState } from './state';
 
-export { cloudProjectId, isProjectVisibleForCloudUser, resolveCloudIsOwner } from './cloud-records';
+export { snapshotPhotos } from '../library/merge';
+export * from './cloud-records';
+export { persistProjectPhotoIndex } from './photo-index';
+export * from './records';
 export type { ProjectSubPage } from './state';
+export { warmThumbnailUrls } from './warm-thumbnails';
 
 /** All projects of this machine, and which screen shows. */
 export const useWorkspaceStore = defineStore('workspace', () => {
