@@ -136,7 +136,8 @@ test('the keys lead through the photos and mark them wherever the mouse has been
   // Who has chosen a slider or a field has the keys there.
   await highlights.click();
   for (const key of ['ArrowLeft', 'ArrowLeft', 'ArrowLeft', '5']) await page.keyboard.press(key);
-  expect(Number(await highlights.getAttribute('aria-valuenow'))).toBeLessThan(0);
+  // The photo may still be opening: what a quick hand does follows.
+  await expect.poll(async () => Number(await highlights.getAttribute('aria-valuenow'))).toBeLessThan(0);
   await field('高光').click();
   await page.keyboard.press('4');
   await page.keyboard.press('Escape');
