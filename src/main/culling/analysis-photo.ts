@@ -4,6 +4,7 @@ import { isCameraFile, openJpeg, openPhoto, readSamples, type Samples } from '..
 import { rawPreviewJpeg } from '../editor/decode/raw-embedded-preview';
 import { fitFrame } from '../editor/findings/frames';
 import { YUNET_CANVAS } from '../editor/yunet-face-detector';
+import { steadinessOf } from './steadiness';
 
 /** A face that is slightly out of focus loses its detail here; in a thumbnail it looks sharp. */
 const LONG_EDGE = 2000;
@@ -14,6 +15,8 @@ export interface AnalysisPhoto extends Samples {
   tiles: Float32Array;
   /** As large as the detector of faces takes it. */
   small: RgbFrame;
+  /** See `steadinessOf`. */
+  steadiness: number;
 }
 
 /** From its path, unless it is open already. */
@@ -28,5 +31,6 @@ export async function openAnalysisPhoto(photo: string | AnalysisPhoto): Promise<
     fitFrame({ samples, width, height }, YUNET_CANVAS),
   ]);
   if (tiles.length === 0) throw new Error('the picture is too small');
-  return { samples, width, height, tiles, small };
+  const steadiness = steadinessOf({ samples, width, height, tiles });
+  return { samples, width, height, tiles, small, steadiness };
 }

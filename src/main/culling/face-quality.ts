@@ -68,7 +68,7 @@ export async function measureFaces(photo: AnalysisPhoto): Promise<FaceFigures[]>
       const bright = percentile(lights, 0.9);
       return {
         box,
-        sharpness: sharpnessOf(tiles, noise),
+        sharpness: photo.steadiness * sharpnessOf(tiles, noise),
         underexposure: clamp((0.5 - bright) / 0.3, 0, 1),
         overexposure: clamp((percentile(lights, 0.5) - 0.76) / 0.25, 0, 1),
         eyeOpenness: await eyeTexture(photo, box),

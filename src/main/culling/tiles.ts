@@ -15,7 +15,7 @@ const FLOATS = 5;
 /** Tiles each way: large enough that one of them tells whether it is sharp. */
 const BLOCK = 4;
 
-type Tiled = Pick<AnalysisPhoto, 'tiles' | 'width' | 'height'>;
+export type Tiled = Pick<AnalysisPhoto, 'tiles' | 'width' | 'height'>;
 
 /** Those within the part, or at least the one in its middle. */
 export function tilesIn({ tiles, width, height }: Tiled, part?: NormRect): Tile[] {
@@ -41,20 +41,21 @@ function span(from: number, to: number, scale: number, count: number): number[] 
 }
 
 /** The tenth of a photo in which it has the most detail. */
-export function sharpestTiles(photo: Tiled): Tile[] {
+export function sharpestParts(photo: Tiled): { part: NormRect; tiles: Tile[] }[] {
   const [width, height] = [photo.width, photo.height].map((size) => Math.ceil(size / EDGE / BLOCK));
   const blocks = Array.from({ length: width * height }, (_, index) => {
     const [x, y] = [index % width, Math.floor(index / width)];
-    const tiles = tilesIn(photo, {
+    const part = {
       left: x / width,
       right: (x + 1) / width,
       top: y / height,
       bottom: (y + 1) / height,
-    });
-    return { tiles, detail: tiles.reduce((sum, { middle }) => sum + middle, 0) / (tiles.length || 1) };
+    };
+    const tiles = tilesIn(photo, part);
+    return { part, tiles, detail: tiles.reduce((sum, { middle }) => sum + middle, 0) / (tiles.length || 1) };
   });
   blocks.sort((a, b) => b.detail - a.detail);
-  return blocks.slice(0, Math.ceil(blocks.length / 10)).flatMap(({ tiles }) => tiles);
+  return blocks.slice(0, Math.ceil(blocks.length / 10));
 }
 
 /** Of ascending numbers. */
