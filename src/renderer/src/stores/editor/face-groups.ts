@@ -92,6 +92,16 @@ function adopt(found: Tags) {
 const groupsDecide = (params: ProcessParams) =>
   isFaceReshapePersonGroup(params.reshapeTarget) || extractPerGroupReshape(params) !== null;
 
+/** Whose face is whose is found out while the photo is on show: mostly that changes nothing in the picture. */
+export const looksAlike = (before: ProcessParams | null, now: ProcessParams | null): boolean =>
+  before === now ||
+  (!!before &&
+    !!now &&
+    !groupsDecide(now) &&
+    (Object.keys(now) as (keyof ProcessParams)[]).every(
+      (key) => key === 'faceGroupTags' || before[key] === now[key],
+    ));
+
 function tell(status: typeof state.faceGroupTagStatus, error: string | null = null) {
   state.faceGroupTagStatus = status;
   state.faceGroupTagError = error;

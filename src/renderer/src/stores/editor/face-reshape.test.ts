@@ -5,6 +5,7 @@ import {
   type FaceReshapePersonGroup,
   type FaceReshapeTarget,
 } from '#shared/process-params';
+import { packPixels } from '#pellux-native';
 import { photo, startEditor } from '../../../../../tests/support/editor-store';
 import { useLibraryStore } from '../library';
 
@@ -14,8 +15,13 @@ type Tags = Record<string, FaceReshapePersonGroup>;
 const nobody: Tags = {};
 
 /** A photo with as many faces, the second one the largest. */
-async function startWithFaces(count: number, classify: () => Tags = () => ({})) {
+async function startWithFaces(
+  count: number,
+  classify: () => Tags = () => ({}),
+  handlers?: Parameters<typeof startEditor>[0],
+) {
   const started = await startEditor({
+    ...handlers,
     'editor:setFaceGeoms': () => {},
     'editor:classifyFaceGroups': classify,
     'editor:prefetchHairMatte': () => {},
@@ -140,4 +146,30 @@ test('what is found out about a face never replaces what the user said, nor is i
   void editor.ensureAutoFaceGroupTags();
   await pass(500);
   expect(asked).toBe(2);
+});
+
+test('a photo whose faces are told apart meanwhile keeps its sharp piece, and its frame for the way back', async () => {
+  const packed = await packPixels(new Uint8Array(3 * 6 * 4).fill(90), 6, 4);
+  const { editor, pass, open, shown } = await startWithFaces(1, () => ({ 0: 'female' }), {
+    'editor:gradeInspectViewport': async () => {
+      await new Promise((resolve) => setTimeout(resolve, 300));
+      return { ok: true, packed, width: 6, height: 4, previewViewport: { x: 0, y: 0, width: 6, height: 4 } };
+    },
+  });
+  vi.stubGlobal('devicePixelRatio', 2);
+  editor.setZoomPercent(400);
+  void editor.syncInspectOverlay({
+    ...{ scrollLeft: 0, scrollTop: 0, viewWidth: 800, viewHeight: 600, physicalStageEdge: 800 },
+    ...{ previewDisplay: { width: 600, height: 400 }, memoryPressure: false },
+    ...{ compareEnabled: false, cropUi: false },
+  });
+  await pass(100);
+  void editor.ensureAutoFaceGroupTags();
+  await pass(1000);
+  expect(editor.params?.faceGroupTags).toEqual({ 0: 'female' });
+  expect([editor.inspectOverlay?.width, editor.isInspectOverlayCurrent()]).toEqual([6, true]);
+
+  await open(photo('b'));
+  void editor.openPhoto(photo('a'));
+  expect([editor.status, shown()?.path]).toEqual(['ready', photo('a').path]);
 });

@@ -15,6 +15,7 @@ import type { ProcessParams } from '#shared/process-params';
 import { longEdge } from '#shared/rect';
 import { freeMemory } from '../../lib/free-memory';
 import { counters } from './counters';
+import { looksAlike } from './face-groups';
 import { displayGeometry, previewSize } from './framing';
 import { liveParams } from './live-edit';
 import { state, type DetectorStatus } from './state';
@@ -68,7 +69,7 @@ export function isInspectOverlayCurrent(): boolean {
   return !!edit && isOfNow(edit);
 }
 
-const isOfNow = (edit: ShownEdit) => edit.params === state.params && edit.framing === framing();
+const isOfNow = (edit: ShownEdit) => looksAlike(edit.params, state.params) && edit.framing === framing();
 
 /**
  * Has the visible part of the photo graded from its file, where that holds more than the preview. Answers whether it is
