@@ -110,6 +110,7 @@ test.each<[string, object, Partial<EditGeometry>]>([
     { crop: { x: 0.41, y: 0.3, width: 0.5, height: 0.5 } },
   ],
   ['a layer', { localAdjustments: [radial] }, { rotation: 90 }],
+  ['a layer of streaks', { localAdjustments: [{ ...radial, radialBlurAmount: 0.8 }] }, {}],
 ])('%s looks as in the exported file', async (_, params, framing) => {
   const known = { faceGeoms: [face] };
   const file = await renderFullResolution(photo, params, geometry(framing), known);
@@ -369,6 +370,19 @@ describe('for the screen', () => {
     const floats = await fromWhole({ exposure: 0.2 }, geometry(), part);
     expect(floats.every((value, i) => Math.abs(255 * value - bytes[i]) < 0.6)).toBe(true);
     expect(await paint({ screenScale: 1 })).toMatchObject({ width: 102, height: 82, previewViewport: place });
+  });
+
+  test('streaks are short near their middle, and need little around them', async () => {
+    resetInspectTileCache(2 ** 26);
+    const params = { localAdjustments: [{ ...radial, radialBlurAmount: 1 }] } as object as ProcessParams;
+    const viewport = { x: 280, y: 355, width: 40, height: 40 };
+    const request = { sourcePath: photo, params, geometry: geometry(), viewport, previewSize };
+    const answer = await paintView(
+      { ...request, screenScale: 2, notFound: [] },
+      { edit: { params, findings: {} } },
+      ({ width, height }) => (width * height > 300 ** 2 ? { ok: false, reason: 'working-set' } : null),
+    );
+    expect(answer).toMatchObject({ ok: true });
   });
 
   test('a large view is made in bands without seams, if there is room for each', async () => {

@@ -11,7 +11,7 @@ import {
 import { invert, mapPoint, scaling, type AffineMap } from '#shared/affine-map';
 import type { FramePlacement } from '#shared/color-grade-types';
 import { UNIT } from '#shared/displayed-frame';
-import { drawMask } from '#shared/drawn-mask';
+import { drawMask, isDrawnMask, type DrawnMask } from '#shared/drawn-mask';
 import type { FaceGeom } from '#shared/face-geom';
 import {
   hasLocalRadialBlur,
@@ -144,8 +144,8 @@ export async function applyLocalAdjustments(
   return current;
 }
 
-/** Fine enough for the middle of a gradient. */
-const GRADIENT_CELLS = 256;
+/** Fine enough for the middle of a drawn mask. */
+const DRAWN_CELLS = 256;
 
 /**
  * The middle of the whole mask, in the frame's pixels: streaks turn about the same place of the photo on the screen,
@@ -154,11 +154,34 @@ const GRADIENT_CELLS = 256;
 function maskCentre(mask: LayerMask, photoToBuffer: AffineMap, frame: Size): Point {
   const { plane, inverted, gradient, pixels } = mask;
   if (pixels) return middleOfRange(pixels, photoToBuffer, frame);
-  if (plane) return mapPoint(photoToBuffer, middleOfPlane(plane, inverted));
-  const { width, height } = sizeWithin(photoIn(photoToBuffer), GRADIENT_CELLS);
+  const middle = plane ? middleOfPlane(plane, inverted) : middleOfDrawn(gradient!, photoIn(photoToBuffer));
+  return mapPoint(photoToBuffer, middle);
+}
+
+/** Each piece of a view asks for the same one. */
+const drawnMiddles = new WeakMap<DrawnMask, Size & { middle: Point }>();
+
+function middleOfDrawn(mask: DrawnMask, photo: Size): Point {
+  const { width, height } = sizeWithin(photo, DRAWN_CELLS);
+  const known = drawnMiddles.get(mask);
+  if (known?.width === width && known.height === height) return known.middle;
   const drawn = { width, height, pixels: new Uint8Array(width * height) };
-  drawMask(drawn, gradient!);
-  return mapPoint(photoToBuffer, middleOf(drawn.pixels, drawn, UNIT));
+  drawMask(drawn, mask);
+  const middle = middleOf(drawn.pixels, drawn, UNIT);
+  drawnMiddles.set(mask, { width, height, middle });
+  return middle;
+}
+
+/** About where a layer's streaks turn, in fractions of the photo, as far as that can be told without its pixels. */
+export function middleOfLayer(
+  layer: LocalAdjustmentLayer,
+  masks: LocalMaskSources,
+  photo: Size,
+): Point | null {
+  const { manualMask, providerId } = layer;
+  if (manualMask) return isDrawnMask(manualMask) ? middleOfDrawn(manualMask, photo) : null;
+  const plane = foundPlane(layer, masks, photo);
+  return plane && middleOfPlane(plane, providerId === 'background');
 }
 
 /** By the plane's cells: each frame of a slider asks for the same ones. */
@@ -210,26 +233,28 @@ const sizeWithin = ({ width, height }: Size, longEdge: number): Size => {
 
 /** As the engine takes it. The photo's size is that in the frame's pixels. */
 async function layerMask(
-  { providerId, opacity, manualMask, maskArtifactId }: LocalAdjustmentLayer,
+  layer: LocalAdjustmentLayer,
   masks: LocalMaskSources,
   rgb: Float32Array,
   photo: Size,
 ): Promise<LayerMask | null> {
+  const { providerId, opacity, manualMask } = layer;
   if (manualMask?.kind === 'brush') return { opacity, plane: await brushPlane(manualMask, photo) };
   if (manualMask?.kind === 'linear' || manualMask?.kind === 'radial')
     return { opacity, gradient: manualMask };
   if (manualMask)
     return { opacity, pixels: await maskRange(rgb, new Uint8Array(rgb.length / 3), manualMask) };
-  const chosen = maskArtifactId && masks.artifacts?.[maskArtifactId];
-  const plane = chosen || providerPlane(providerId, masks, photo);
+  const plane = foundPlane(layer, masks, photo);
   return plane && { opacity, plane, inverted: providerId === 'background' };
 }
 
-function providerPlane(
-  providerId: LocalMaskProviderId,
+function foundPlane(
+  { providerId, maskArtifactId }: LocalAdjustmentLayer,
   masks: LocalMaskSources,
   photo: Size,
 ): MattePlane | null {
+  const chosen = maskArtifactId && masks.artifacts?.[maskArtifactId];
+  if (chosen) return chosen;
   if (providerId === 'subject' || providerId === 'background') return masks.personMask;
   if (providerId === 'sky') return masks.skyMatte;
   return providerId === 'all-skin' ? masks.skinAlpha : facePlane(providerId, masks, photo);

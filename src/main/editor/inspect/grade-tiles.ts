@@ -6,7 +6,7 @@ import type { AiAesthetic } from '#shared/layered-color-grade';
 import type { InspectTileCache } from '#shared/preview-inspect-render';
 import { copyRect, type InspectTile, type PixelRect } from '#shared/preview-inspect-tiles';
 import type { ProcessParams } from '#shared/process-params';
-import type { Size } from '#shared/rect';
+import { grown, type Size } from '#shared/rect';
 import { buildReshapeEngineBinding } from '#shared/reshape-engine';
 import type { AutoColor } from '../auto-color';
 import { safetyProfileForAutoColorBase } from '../color-grade-safety';
@@ -53,9 +53,10 @@ export interface Surroundings {
   ground: PixelRect;
 }
 
-export function surroundingsOf(source: FramedSource, edit: TileEdit): Surroundings {
+/** Of any part of the frame, or of this one alone. */
+export function surroundingsOf(source: FramedSource, edit: TileEdit, part = wholeOf(source)): Surroundings {
   const context = contextIn(source, edit, wholeOf(source));
-  const halo = reachOfEdit(edit.params, context);
+  const halo = reachOfEdit(edit.params, context, part);
   const reach = reachBeside(edit.params, context);
   const toFrame = compose(scaling(source.photo, UNIT), source.photoToFrame);
   const frame = { frameWidth: source.width, frameHeight: source.height, toFrame };
@@ -112,7 +113,7 @@ export function needsOfPiece(
   { source, edit, surroundings }: Pick<TileWork<Core>, 'source' | 'edit' | 'surroundings'>,
 ): { read: PixelRect; seen: TileEdit } {
   const seen = editInView(source, edit, withHalo(rect, surroundings));
-  return { seen, read: withHalo(rect, surroundingsOf(source, seen)) };
+  return { seen, read: withHalo(rect, surroundingsOf(source, seen, rect)) };
 }
 
 async function gradePiece<Pixels extends Core>(
@@ -242,13 +243,6 @@ function piecesOf(tiles: readonly InspectTile[]): InspectTile[][] {
   }
   return pieces.map((piece) => piece.tiles);
 }
-
-const grown = ({ x, y, width, height }: PixelRect, by: number): PixelRect => ({
-  x: x - by,
-  y: y - by,
-  width: width + 2 * by,
-  height: height + 2 * by,
-});
 
 export function commonRect(a: PixelRect, b: PixelRect): PixelRect {
   const x = Math.max(a.x, b.x);

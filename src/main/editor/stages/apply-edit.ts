@@ -3,7 +3,7 @@ import { compose, translation } from '#shared/affine-map';
 import type { RgbFrame } from '#shared/pixel-frames';
 import type { GradeToRgbaMetrics } from '#shared/preview-stage';
 import type { ProcessParams } from '#shared/process-params';
-import type { Rect } from '#shared/rect';
+import { grown, type Rect } from '#shared/rect';
 import type { StageEntry, StageName } from '#shared/stages';
 import { applyAutoColor } from '../auto-color';
 import type { Samples } from '../decode/photo-codec';
@@ -120,10 +120,10 @@ export async function applyEdit(
   return { ...frame, ...told, pixels, times, metrics, skipped };
 }
 
-/** How many pixels of the frame the edit looks beyond those that it writes. */
-export const reachOfEdit = (params: Partial<ProcessParams>, context: RenderContext): number =>
-  STAGES.filter((stage) => isAtWork(stage, params, context)).reduce(
-    (sum, stage) => sum + stage.reach(params, context),
+/** How many pixels of the frame the edit looks beyond the part that it writes. Each stage writes what later ones look at. */
+export const reachOfEdit = (params: Partial<ProcessParams>, context: RenderContext, part: Rect): number =>
+  STAGES.filter((stage) => isAtWork(stage, params, context)).reduceRight(
+    (sum, stage) => sum + stage.reach(params, context, grown(part, sum)),
     0,
   );
 

@@ -7,7 +7,7 @@ import type { RgbFrame } from '#shared/pixel-frames';
 import type { PreviewPass } from '#shared/portrait-geometry-protocol';
 import type { GradeToRgbaMetrics } from '#shared/preview-stage';
 import type { ProcessParams } from '#shared/process-params';
-import type { Size } from '#shared/rect';
+import type { Rect, Size } from '#shared/rect';
 import type { ReshapeEngineBinding } from '#shared/reshape-engine';
 import type { StageEntry } from '#shared/stages';
 import type { AutoColor } from '../auto-color';
@@ -75,8 +75,11 @@ export interface StageResult {
 
 /** What one step of the edit does to pixels, be they for the screen, for a tile or for a file. */
 export interface Stage {
-  /** How many pixels of the frame it looks beyond the one that it writes; `Infinity` if it needs the whole frame. */
-  reach(params: Partial<ProcessParams>, context: RenderContext): number;
+  /**
+   * How many pixels of the frame it looks beyond the one that it writes, wherever that is or in this part of the buffer;
+   * `Infinity` if it needs the whole frame.
+   */
+  reach(params: Partial<ProcessParams>, context: RenderContext, part?: Rect): number;
   /**
    * It brings in what lay beside the frame, since it moves things, or goes by it: whoever renders a part adds its reach
    * around it.
