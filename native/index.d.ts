@@ -44,7 +44,9 @@ export interface GradeLook {
   styleLutSize: number;
   /** 0..1: how much of it shows. */
   strength: number;
-  /** The same where the mask, which covers the whole photo, shows people. */
+  /** 0..1: how much colour is taken away before: greys that are blended in leave some up to full strength. */
+  greyness?: number;
+  /** The same as the strength where the mask, which covers the whole photo, shows people. */
   personStrength?: number;
   personMask?: MattePlane;
 }

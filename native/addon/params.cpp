@@ -173,6 +173,7 @@ StyleLook readLook(const Napi::Value& value, const Napi::Value& photoToBuffer, i
   if (look.size < 2 || look.size > 64) throw Napi::TypeError::New(record.Env(), "look: 2 to 64 nodes a side");
   look.table = readFloats(record, "styleLutData", size_t(3) * look.size * look.size * look.size);
   look.strength = look.personStrength = float(readNumber(record, "strength"));
+  if (!record.Get("greyness").IsUndefined()) look.greyness = float(readNumber(record, "greyness"));
   look.person = readPhotoPlane(record.Get("personMask"), photoToBuffer, width, height);
   if (look.person) look.personStrength = float(readNumber(record, "personStrength"));
   return look;

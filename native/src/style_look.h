@@ -10,6 +10,8 @@ struct StyleLook {
   int size = 0;
   /** 0..1: how much of it shows. */
   float strength = 0;
+  /** 0..1: how much colour is taken away before. */
+  float greyness = 0;
   /** The same where there are people, if a mask tells. */
   float personStrength = 0;
   PhotoPlane person;

@@ -14,5 +14,15 @@ export const styleLutIntensityOnSelect = (current?: number | null): number =>
 export const styleLutNativeIntensity = (slider: number): number =>
   Number.isFinite(slider) ? Math.sqrt(clamp(slider, 0, 1)) : 0;
 
+/**
+ * How much colour a black-and-white look takes away beside what its blend does, so that it fades evenly and is gone
+ * where such a look starts.
+ */
+export function styleLutGreyness(slider: number): number {
+  const strength = styleLutNativeIntensity(slider);
+  const start = styleLutNativeIntensity(STYLE_LUT_DEFAULT_INTENSITY);
+  return strength < start ? 1 - (1 - strength / start) / (1 - strength) : 1;
+}
+
 export const personStyleLutNativeIntensity = (slider: number): number =>
   styleLutNativeIntensity(slider) * PERSON_STYLE_LUT_INTENSITY_FACTOR;

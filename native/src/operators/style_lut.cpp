@@ -20,11 +20,6 @@ std::vector<Four> nodesOf(const StyleLook& look) {
   return nodes;
 }
 
-/** The first colour of any other table ends the search. */
-bool hasOnlyGreys(const std::vector<Four>& nodes) {
-  return std::all_of(nodes.begin(), nodes.end(), [](const Four& node) { return node[0] == node[1] && node[1] == node[2]; });
-}
-
 /** Some encoded colours in the look, each from the four nearest of its nodes. */
 struct StyledColours {
   std::array<float, tablePiece> r, g, b;
@@ -74,16 +69,13 @@ struct StyledColours {
 
 /**
  * Blends in a look: a table of colours, read between the four nearest of its nodes. Its nodes lie evenly among
- * encoded colours, as in the look's file; in linear light, hardly any would be left for the shadows. Half a
- * black-and-white look would leave pale colours, and people in colour before a grey background: there the strengths
- * move the tones alone.
+ * encoded colours, as in the look's file; in linear light, hardly any would be left for the shadows.
  */
 Operator styleLut(const GradeSetup& setup) {
   const StyleLook look = setup.look;
   if (!look.table || (look.strength == 0 && look.personStrength == 0)) return {};
   std::vector<Four> nodes = nodesOf(look);
-  // As a number: a choice would keep the loop from its vectors.
-  const float grey = hasOnlyGreys(nodes) ? 1 : 0;
+  const float grey = look.greyness;
   return {[=, nodes = std::move(nodes)](Strip& strip) {
     float strength[Strip::capacity];
     std::fill_n(strength, strip.count, look.strength);

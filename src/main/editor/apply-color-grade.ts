@@ -3,7 +3,11 @@ import type { ColorGradeOptions, ColorGradeResult } from '#shared/color-grade-ty
 import { fileNameOf } from '#shared/photo-files';
 import type { ProcessParams } from '#shared/process-params';
 import { isLikelyMissingFileError } from '#shared/style-lut-ref';
-import { personStyleLutNativeIntensity, styleLutNativeIntensity } from '#shared/style-lut-intensity';
+import {
+  personStyleLutNativeIntensity,
+  styleLutGreyness,
+  styleLutNativeIntensity,
+} from '#shared/style-lut-intensity';
 import type { Samples } from './decode/photo-codec';
 import { formsIn } from './large-forms';
 import { withHslBandSpeckleGuards } from './hsl-speckle-guards';
@@ -30,7 +34,8 @@ export async function applyColorGrade<Into extends Float32Array | Uint8ClampedAr
   const start = performance.now();
   const { look, warning } = await lookOf(params);
   const guarded = withHslBandSpeckleGuards(params, safetyProfile);
-  const protect = look && shouldApplyStyleLutPersonProtect(params, personMask);
+  // People would stand in colour before a grey background.
+  const protect = look && !look.greyness && shouldApplyStyleLutPersonProtect(params, personMask);
   const personStrength = personStyleLutNativeIntensity(params.styleLutIntensity ?? 0);
   const forms = params.clarity
     ? (options.forms ?? (await formsIn({ samples: rgb, width, height }, photoToBuffer)))
@@ -90,9 +95,10 @@ async function lookOf(params: Partial<ProcessParams>): Promise<{ look?: GradeLoo
   const { styleLutPath, styleLutIntensity = 0 } = params;
   if (!styleLutPath || !styleLutNeedsPersonProtect(params)) return { warning: null };
   try {
-    const { encodedRgb, size } = await getCachedStyleLut(styleLutPath);
+    const { encodedRgb, size, hasOnlyGreys } = await getCachedStyleLut(styleLutPath);
     const strength = styleLutNativeIntensity(styleLutIntensity);
-    return { look: { styleLutData: encodedRgb, styleLutSize: size, strength }, warning: null };
+    const greyness = hasOnlyGreys ? styleLutGreyness(styleLutIntensity) : 0;
+    return { look: { styleLutData: encodedRgb, styleLutSize: size, strength, greyness }, warning: null };
   } catch (error) {
     const name = fileNameOf(styleLutPath);
     const reason = isLikelyMissingFileError(error) ? '找不到文件' : '文件无法读取';

@@ -2,6 +2,7 @@ import { mkdtemp, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { STYLE_LUT_DEFAULT_INTENSITY } from '#shared/style-lut-intensity';
 import { bundledStyleLutFileName, isLikelyMissingFileError } from '#shared/style-lut-ref';
 import { applyColorGrade } from './apply-color-grade';
 import { styleLutHandlers } from './style-lut-handlers';
@@ -178,15 +179,20 @@ describe('looks', () => {
     expect(b).toBe(0);
   });
 
-  test('a black-and-white look leaves no colour at any strength; people keep their tones alone', async () => {
-    const params = { styleLutPath: listBundledStyleLutPresets().find(({ id }) => id.includes('bw'))!.path };
+  test('a black-and-white look takes the colour away bit by bit, from people too, and all of it where it starts', async () => {
+    const styleLutPath = listBundledStyleLutPresets().find(({ id }) => id.includes('bw'))!.path;
     const personMask = { data: Float32Array.of(0, 1), width: 2, height: 1 };
-    for (const styleLutIntensity of [0.1, 0.5, 1]) {
-      const edit = { ...params, styleLutIntensity };
+    const colourAt = async (styleLutIntensity: number) => {
+      const edit = { styleLutPath, styleLutIntensity };
       const { rgb } = await applyColorGrade(frame, width, height, edit, { personMask });
-      rgb.forEach((value, i) => expect(value).toBeCloseTo(rgb[i - (i % 3)], 5));
-      expect(mean(rgb, (await applyColorGrade(frame, width, height, edit)).rgb)).toBeGreaterThan(1e-4);
-    }
+      expect(rgb).toEqual((await applyColorGrade(frame, width, height, edit)).rgb);
+      return rgb.reduce((sum, value, i) => sum + Math.abs(value - rgb[i - (i % 3)]), 0);
+    };
+    const colours = await Promise.all([0, 0.01, 0.1, 0.3, 0.5].map(colourAt));
+    expect(colours).toEqual(colours.toSorted((a, b) => b - a));
+    expect(colours[1]).toBeGreaterThan(0.7 * colours[0]);
+    expect(colours[4]).toBeGreaterThan(0.01 * colours[0]);
+    for (const slider of [STYLE_LUT_DEFAULT_INTENSITY, 1]) expect(await colourAt(slider)).toBeLessThan(0.01);
   });
 
   test('the older path comes to the same', async () => {

@@ -16,6 +16,8 @@ export interface LoadedStyleLut {
   encodedRgb: Float32Array;
   /** A table of the same size from linear light to linear light. Few of its nodes lie in the shadows. */
   data: Float32Array;
+  /** It makes black-and-white photos. */
+  hasOnlyGreys: boolean;
   path: string;
 }
 
@@ -106,5 +108,6 @@ export async function loadStyleLutFromFile(path: string): Promise<LoadedStyleLut
   if ((await stat(path)).size > MAX_BYTES) throw new Error('文件过大，不是 LUT');
   const { size, encodedRgb: parsed } = parseCubeText(await readFile(path, 'utf8'));
   const encodedRgb = parsed.map((value) => clamp(value, 0, 1));
-  return { size, encodedRgb, data: resampleEncodedToLinear(encodedRgb, size), path };
+  const hasOnlyGreys = encodedRgb.every((value, i) => value === encodedRgb[i - (i % 3)]);
+  return { size, encodedRgb, data: resampleEncodedToLinear(encodedRgb, size), hasOnlyGreys, path };
 }
