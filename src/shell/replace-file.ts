@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, open, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { flushNames } from './flush-names';
 
 interface FileOptions {
   mode?: number;
@@ -9,7 +10,7 @@ interface FileOptions {
 /** Parts are written one after another, which spares joining megabytes. */
 type Content = string | Uint8Array | readonly Uint8Array[] | AsyncIterable<Uint8Array>;
 
-/** Whenever the machine stops, the file holds either the old content or the new one. */
+/** Whenever the machine stops, the file holds either the old content or the new one; once this ends, the new one. */
 export async function replaceFile(file: string, content: Content, options?: FileOptions) {
   await mkdir(dirname(file), { recursive: true });
   await throughTemporaryFile(dirname(file), content, (temporary) => rename(temporary, file), options);
@@ -26,6 +27,7 @@ export async function throughTemporaryFile<Result>(
   { mode }: FileOptions = {},
 ): Promise<Result> {
   const temporary = temporaryPath(folder);
+  let result: Result;
   try {
     const handle = await open(temporary, 'wx', mode);
     try {
@@ -34,10 +36,12 @@ export async function throughTemporaryFile<Result>(
     } finally {
       await handle.close();
     }
-    return await place(temporary);
+    result = await place(temporary);
   } finally {
     await rm(temporary, { force: true });
   }
+  await flushNames(folder);
+  return result;
 }
 
 const [PREFIX, SUFFIX] = ['.pellux-', '.tmp'];

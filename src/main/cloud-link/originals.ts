@@ -8,6 +8,7 @@ import type { CloudTransferItem } from '#shared/cloud-link-types';
 import { errorCode, errorMessage } from '#shared/error-message';
 import { isPhotoFile } from '#shared/photo-files';
 import { systemErrorText } from '#shared/system-error-text';
+import { flushNames } from '#shell/flush-names';
 import type { HeldSession } from '../auth/held-session';
 import type { AlbumService, ServiceAnswer } from '../net/album-service';
 import { fileIn, isFolder } from './album-folder';
@@ -134,6 +135,12 @@ export function createOriginals({ service, session, push, transfers }: Originals
       if (told.length === 0) return;
       const paths = told.filter(({ isNew }) => isNew).map(({ path }) => path);
       if (paths.length > 0) push('cloudLink:downloaded', { albumId, paths });
+      // The service sends none again that was confirmed.
+      const areKept = await flushNames(folder).then(
+        () => true,
+        (error) => console.error('[cloud-link] the disk may have lost originals:', error),
+      );
+      if (!areKept) return;
       const recordIds = told.map(({ recordId }) => recordId);
       const answer = await session.ask('confirmOriginals', { args: { albumId, recordIds } });
       if (answer?.ok) recordIds.forEach((id) => tried.delete(id));

@@ -16,6 +16,7 @@ import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { localOriginalName } from '#shared/album-photo-names';
 import { createBridgeRegistry } from '#shared/bridge/registry';
 import type { CloudTransferItem } from '#shared/cloud-link-types';
+import { flushNames } from '#shell/flush-names';
 import { signInTo, startTestService, type SignedIn } from '../../../tests/support/album-service';
 import { createHeldSession } from '../auth/held-session';
 import { saveAnswer } from '../net/save-answer';
@@ -24,6 +25,10 @@ import { createLinkService } from './service';
 vi.mock(import('../net/save-answer'), async (original) => {
   const real = await original();
   return { ...real, saveAnswer: vi.fn(real.saveAnswer) };
+});
+vi.mock(import('#shell/flush-names'), async (original) => {
+  const real = await original();
+  return { flushNames: vi.fn(real.flushNames) };
 });
 vi.spyOn(console, 'error').mockImplementation(() => {});
 
@@ -153,6 +158,20 @@ test('a download that breaks off goes on after a restart, and keeps what is here
   await vi.waitFor(() => expect(statusOf(name)).toBe('success'));
   expect(await holds(join(originalsDir!, name), '0a.jpg')).toBe(true);
   expect(await readdir(originalsDir!)).toEqual([name]);
+});
+
+test('an original that the disk may have lost stays one that waits for this machine', async () => {
+  const { albumId, albumName } = await newAlbum('断电', ['a.jpg']);
+  const { link } = openMachine(owner, 'studio');
+  await link.bindAlbum({ albumId, albumName });
+  const waiting = async () =>
+    (await owner.ask('listPendingOriginals', { args: { albumId, limit: 9 } })).data!.items.length;
+  vi.mocked(flushNames).mockRejectedValue(new Error('EIO'));
+  await link.pollNow();
+  expect(await waiting()).toBe(1);
+  vi.mocked(flushNames).mockReset();
+  await link.pollNow();
+  expect(await waiting()).toBe(0);
 });
 
 test('nothing is written beyond the size that an original was told to have', async () => {

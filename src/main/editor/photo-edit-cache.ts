@@ -10,6 +10,7 @@ import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import { photoIdForPath } from '#shared/photo-id';
 import { BODY_SLIM_DEFAULTS, FACE_RESHAPE_DEFAULTS } from '#shared/process-params';
 import { normalizeParamsForReshapeReplay } from '#shared/reshape-engine';
+import { flushNames } from '#shell/flush-names';
 import type { ShellFolders } from '#shell/port';
 import { readIfThere } from '#shell/read-if-there';
 import { replaceFile } from '#shell/replace-file';
@@ -94,6 +95,7 @@ export async function deletePhotoEdit(folder: string, photoId: string) {
       // Such as the name that earlier versions would have made of a long path: it was never written.
       if (errorCode(error) !== 'ENAMETOOLONG') throw error;
     });
+    await flushNames(folder);
     readable.set(file, true);
   });
 }
