@@ -263,6 +263,31 @@ test('an upload that broke off goes on after a restart, and one that is refused 
   });
 });
 
+test('photos that the service can not take now, such as with a full disk, wait there and go up later', async () => {
+  const { albumId, albumName, names } = await newAlbum('满', ['a.jpg', 'b.jpg']);
+  const jobs = names.map((originalFileName) => ({ localPath: join(folder, 'a.jpg'), originalFileName }));
+  await writeFile(jobs[0].localPath, 'finished');
+  const before = openMachine(owner, 'studio');
+  await before.link.bindAlbum({ albumId, albumName });
+  const message = '相册服务的磁盘空间不足';
+  for (const [status, code] of [
+    [200, 507],
+    [503, 7],
+  ]) {
+    const body = JSON.stringify({ code, msg: message });
+    service.switches.instead = { status, type: 'application/json', body };
+    expect((await before.link.upload(albumId, jobs)).data).toEqual({ succeeded: 0, failed: 2 });
+    for (const name of names) {
+      expect(before.rows.get(name)).toMatchObject({ status: 'failed', error: message });
+    }
+  }
+  await before.link.close();
+  delete service.switches.instead;
+
+  const { statusOf } = openMachine(owner, 'studio');
+  await vi.waitFor(() => expect(names.map(statusOf)).toEqual(['success', 'success']));
+});
+
 test('a photo that waited to be sent takes the place of what came meanwhile only if the user wants that', async () => {
   const album = await newAlbum('离线', ['a.jpg', 'b.jpg']);
   const [seen, unseen] = album.names;

@@ -42,6 +42,8 @@ export function createUploads({ service, session, transfers, jobs, save, onSent 
   let stopping = new AbortController();
   /** Refused for good: only the user tries them again. */
   const refused = new Map<string, UploadJob>();
+  /** As the service told last. */
+  let isOutOfOrder = false;
 
   const rowOf = ({ id, localPath, originalFileName }: UploadJob): CloudTransferItem => ({
     id,
@@ -85,6 +87,11 @@ export function createUploads({ service, session, transfers, jobs, save, onSent 
       );
       // Its account goes on with it when it is signed in again.
       if (!answer || answer.unauthorized) return false;
+      isOutOfOrder = answer.isOutOfOrder ?? false;
+      if (isOutOfOrder) {
+        transfers.put({ ...row, status: 'failed', error: answer.message || '上传失败' });
+        return false;
+      }
       if (!answer.ok) return refuse(job, answer.message || '上传失败', isLate);
       forget(job);
       transfers.put({ ...row, status: 'success', progress: 1 });
@@ -137,9 +144,14 @@ export function createUploads({ service, session, transfers, jobs, save, onSent 
       return runAll(added);
     },
     /** What the account has left to send. */
-    resume(userId: number) {
-      const waiting = jobs.filter((job) => job.userId === userId && !underWay.has(job));
-      return runAll(waiting, true);
+    async resume(userId: number) {
+      const waiting = () => jobs.filter((job) => job.userId === userId && !underWay.has(job));
+      const [first] = waiting();
+      const { signal } = stopping;
+      // A full disk would take hundreds of photos in vain, again and again.
+      if (first && isOutOfOrder && !(await run(first, { isLate: true }))) return;
+      if (signal.aborted) return;
+      await runAll(waiting(), true);
     },
     /** False when there is no such upload. */
     retry(id: string): boolean {

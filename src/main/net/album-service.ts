@@ -35,6 +35,8 @@ const MAX_ANSWER_BYTES = 16 * MIB;
 export interface ServiceAnswer<Data = unknown> extends AuthResult<Data> {
   /** The album that was asked for is gone, or no longer open to the user. */
   isAlbumClosed?: true;
+  /** The service can't do now what it was asked for, such as with a full disk: later it may. */
+  isOutOfOrder?: true;
 }
 
 type WithArgs<Name extends RequestName> =
@@ -204,6 +206,7 @@ async function readAnswer<Data>(answer: IncomingMessage): Promise<ServiceAnswer<
     ...(envelope.msg && { message: envelope.msg }),
     ...(envelope.code === SESSION_REFUSED_CODE && { unauthorized: true }),
     ...(envelope.code === ALBUM_CLOSED_CODE && { isAlbumClosed: true }),
+    ...(envelope.code !== 0 && Math.max(envelope.code, answer.statusCode!) >= 500 && { isOutOfOrder: true }),
     ...tokenOf(answer),
   };
 }
