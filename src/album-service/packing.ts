@@ -165,9 +165,10 @@ export function packingWork(service: Service) {
     const hasOtherStickers = Number(pack.decorations !== stickersNow(pack.album_id));
     return outdated.get({ ...pack, hasOtherStickers })!;
   }
-  function taskOf(pack: PackRow): AlbumPackTask {
+  /** Whoever leaves the album must not go on seeing its photos: only its owner hears of the client's link and code. */
+  function taskOf(pack: PackRow, isForOwner: boolean): AlbumPackTask {
     // The client's link goes on working while the next pack is made, and when that fails.
-    const shared = handedOver.get(pack.album_id);
+    const shared = isForOwner ? handedOver.get(pack.album_id) : undefined;
     return {
       status: pack.status,
       ...count.get(pack.id)!,
@@ -213,15 +214,15 @@ export function packingWork(service: Service) {
       })();
       await removeAll(keys);
       work();
-      return taskOf(pack);
+      return taskOf(pack, true);
     },
 
     getPackTask({ albumId }, { userId }) {
-      const { id } = albums.enter(albumId, userId);
+      const { id, owner_id: ownerId } = albums.enter(albumId, userId);
       const pack = database
         .prepare<[number], PackRow>('SELECT * FROM packs WHERE album_id = ? ORDER BY id DESC LIMIT 1')
         .get(id);
-      return pack ? taskOf(pack) : null;
+      return pack ? taskOf(pack, userId === ownerId) : null;
     },
   } satisfies Partial<RequestWork>;
 }
