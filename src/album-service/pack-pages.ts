@@ -8,10 +8,11 @@ import { html } from 'hono/html';
 import { ZipFile } from 'yazl';
 import { cleanName } from '#shared/album-photo-names';
 import { compareNames } from '#shared/photo-files';
+import { isSame } from './is-same';
 import { loadSharp, READ_OPTIONS } from './load-sharp';
 import type { PackRow } from './packing';
 import { page } from './page';
-import { typedCode } from './readable-code';
+import { createCodeTries, typedCode } from './readable-code';
 import type { Service } from './service';
 import { BLOCK_BYTES, sendFile } from './transfers';
 
@@ -33,7 +34,7 @@ interface OpenPack extends PackRow {
 }
 
 /** What a pack's link shows to whoever knows its extraction code. */
-export function servePackPages({ app, database, files, switches }: Service) {
+export function servePackPages({ app, database, files, sessions, switches, ticks }: Service) {
   const find = database.prepare<[string], OpenPack>(
     `SELECT packs.*, albums.name AS album_name FROM packs JOIN albums ON albums.id = album_id
      WHERE link_token = ? AND status IN ('success', 'partial') AND deleted_at IS NULL`,
@@ -50,14 +51,33 @@ export function servePackPages({ app, database, files, switches }: Service) {
     `SELECT pack_files.* ${SHOWN} AND record_id = ?`,
   );
 
-  /** The code goes with each address: the window keeps nothing. */
+  const tries = createCodeTries(ticks);
+  /**
+   * Goes with each address, since the window keeps nothing. Who has it is in, however many others try wrong codes
+   * meanwhile.
+   */
+  const passOf = ({ link_token: token, password }: OpenPack) => sessions.sign(`share ${token} ${password}`);
+  /** To the parts of a pack. The number keeps the pictures of an earlier pack from standing in for those of this one. */
+  const linksOf = (pack: OpenPack) => {
+    const rest = `?pass=${passOf(pack)}&pack=${pack.id}`;
+    return (path: string) => `/share/${pack.link_token}${path && `/${path}`}${rest}`;
+  };
+  /** Null when the address opens the pack. */
+  function complaintAbout({ pass = '', code = '' }: Record<string, string>, pack: OpenPack): string | null {
+    if (isSame(pass, passOf(pack))) return null;
+    if (!code) return '请输入提取码查看照片。';
+    if (!tries.mayGoOn(pack.link_token)) return '提取码错误次数过多，请一分钟后再试。';
+    if (isSame(typedCode(code), pack.password)) return null;
+    tries.countWrong(pack.link_token);
+    return '提取码不正确，请重新输入。';
+  }
+
   const show = (path: string, answer: (pack: OpenPack, c: Context) => Response | Promise<Response>) =>
     app.get(`/share/:token${path}`, (c) => {
       const pack = find.get(c.req.param('token'));
       if (!pack) return c.html(page('分享已失效', html`<p>该分享不存在，或相册已被删除。</p>`), 404);
-      const code = c.req.query('code');
-      if (typedCode(code ?? '') !== pack.password) return c.html(codePage(pack.album_name, !!code));
-      return answer(pack, c);
+      const complaint = complaintAbout(c.req.query(), pack);
+      return complaint ? c.html(codePage(pack.album_name, complaint)) : answer(pack, c);
     });
   const showPhoto = (
     path: string,
@@ -195,16 +215,10 @@ const inOrder = (a: ListedPhoto, b: ListedPhoto) =>
   (a.has_original ? 0 : compareNames(a.file_name, b.file_name)) ||
   a.record_id - b.record_id;
 
-/** To the parts of a pack. The number keeps the pictures of an earlier pack from standing in for those of this one. */
-const linksOf =
-  ({ link_token: token, password, id }: Pick<PackRow, 'link_token' | 'password' | 'id'>) =>
-  (path: string) =>
-    `/share/${token}${path && `/${path}`}?code=${password}&pack=${id}`;
-
-const codePage = (albumName: string, isWrong: boolean) =>
+const codePage = (albumName: string, text: string) =>
   page(
     albumName,
-    html`<p>${isWrong ? '提取码不正确，请重新输入。' : '请输入提取码查看照片。'}</p>
+    html`<p>${text}</p>
       <form>
         <input name="code" aria-label="提取码" autocomplete="off" autofocus />
         <button class="main">提取照片</button>

@@ -204,7 +204,7 @@ export function packingWork(service: Service) {
             `INSERT INTO packs (album_id, status, link_token, password, decorations, created_at)
              VALUES (?, 'pending', ?, ?, ?, ?) RETURNING *`,
           )
-          .get(album.id, randomUUID(), readableCode(4), stickersNow(album.id), now())!;
+          .get(album.id, randomUUID(), readableCode(8), stickersNow(album.id), now())!;
         const add = database.prepare(
           'INSERT INTO pack_files (pack_id, file_name, record_id) VALUES (?, ?, ?)',
         );
