@@ -2,6 +2,7 @@ import type { ServiceAlbum } from '#shared/album-service-wire';
 import type { NewCloudAlbum } from '#shared/cloud-album-types';
 import type { CloudAlbumSummary, DeletedCloudAlbum } from '#shared/cloud-link-types';
 import type { AlbumRow } from './album-access';
+import { localTimeText } from './local-time';
 import { newInvitationCode } from './members';
 import { WAITS_FOR_DEVICE } from './originals';
 import { typedCode } from './readable-code';
@@ -52,7 +53,7 @@ export function albumWork(service: Service) {
       enableManualRetouch: album.manual_retouch === 1,
       enableAiRetouch: album.ai_retouch === 1,
       invitationCode: album.invitation_code,
-      activityEndTime: album.activity_end_time,
+      activityEndTime: localTimeText(album.activity_end_time),
       isOwner: album.owner_id === userId,
       ownerUserId: album.owner_id,
     });
@@ -138,8 +139,8 @@ const detailOf = (album: AlbumRow, userId: number): ServiceAlbum => ({
   ID: album.id,
   userId: album.owner_id,
   albumName: album.name,
-  activityStartTime: album.activity_start_time,
-  activityEndTime: album.activity_end_time,
+  activityStartTime: localTimeText(album.activity_start_time),
+  activityEndTime: localTimeText(album.activity_end_time),
   invitationCode: album.invitation_code,
   albumAddress: album.address,
   description: album.description,
