@@ -8,7 +8,7 @@ import { json } from 'node:stream/consumers';
 import { afterAll, expect, test, vi } from 'vitest';
 import { ALBUM_CLOSED_CODE, SESSION_REFUSED_CODE } from '#shared/album-service-wire';
 import { MIB } from '#shared/byte-units';
-import type { CloudAlbumDetail } from '#shared/cloud-album-types';
+import type { AlbumRetouchMode, CloudAlbumDetail } from '#shared/cloud-album-types';
 import { signInTo, startTestService } from '../../tests/support/album-service';
 import { multipartFrame } from '../main/net/multipart-upload';
 
@@ -142,6 +142,20 @@ test('a photo that is sent back again takes the place of its own earlier one, an
 
   const marks = { albumId, fileNames: [names[0].toLowerCase(), 'unknown.jpg'], hidden: true };
   expect(await owner.ask('batchUpdatePhotoMeta', { args: marks })).toMatchObject({ data: { updated: 1 } });
+});
+
+test('originals wait only while they are retouched by hand', async () => {
+  const { albumId, ids } = await newAlbum(['a.jpg']);
+  const stateAs = async (mode: AlbumRetouchMode) => {
+    await owner.ask('updateAlbumRetouch', { args: { albumId, mode, albumName: '婚礼' } });
+    const { data } = await owner.ask('presenceHeartbeat', { args: { albumId } });
+    return [await waiting(owner, albumId), data!.oldestPendingCtime !== null];
+  };
+  expect([await stateAs('ai'), await stateAs('none')]).toEqual([
+    [[], false],
+    [[], false],
+  ]);
+  expect(await stateAs('manual')).toEqual([ids, true]);
 });
 
 test('a photo that had waited takes the place of none that came since, however long it is on its way', async () => {

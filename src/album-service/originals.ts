@@ -1,5 +1,6 @@
 import { localOriginalName, photoNameKey, recordIdOf } from '#shared/album-photo-names';
 import type { PhotoMetaItem } from '#shared/cloud-link-types';
+import type { AlbumRow } from './album-access';
 import type { ServiceDatabase } from './database';
 import { Refusal } from './refusal';
 import type { RequestWork, UserCall } from './requests';
@@ -77,15 +78,18 @@ export function originalWork(service: Service) {
   const waiting = database.prepare<{ albumId: number; deviceId: string; limit: number }, RecordRow>(
     `SELECT * FROM records WHERE album_id = @albumId AND ${WAITS_FOR_DEVICE} ORDER BY id LIMIT @limit`,
   );
+  /** Originals wait only where they are retouched by hand. */
+  const waitingIn = ({ id, manual_retouch }: AlbumRow, deviceId: string, limit: number) =>
+    manual_retouch ? waiting.all({ albumId: id, deviceId, limit }) : [];
   const present = database.prepare<[number, number], number>(
     'SELECT count(*) FROM presence WHERE album_id = ? AND seen_at > ?',
   );
 
   return {
     listPendingOriginals({ albumId, limit }, { userId, deviceId }) {
-      albums.enter(albumId, userId);
+      const album = albums.enter(albumId, userId);
       return {
-        items: waiting.all({ albumId, deviceId, limit }).map(({ id, file_name, original_size }) => ({
+        items: waitingIn(album, deviceId, limit).map(({ id, file_name, original_size }) => ({
           recordId: id,
           fileName: file_name,
           fsId: id,
@@ -167,11 +171,11 @@ export function originalWork(service: Service) {
     },
 
     presenceHeartbeat({ albumId }, { userId, deviceId }) {
-      albums.enter(albumId, userId);
+      const album = albums.enter(albumId, userId);
       database
         .prepare('INSERT OR REPLACE INTO presence (album_id, device_id, seen_at) VALUES (?, ?, ?)')
         .run(albumId, deviceId, now());
-      const [oldest] = waiting.all({ albumId, deviceId, limit: 1 });
+      const [oldest] = waitingIn(album, deviceId, 1);
       return {
         boundMachineCount: present.pluck().get(albumId, now() - PRESENT_MS)!,
         oldestPendingCtime: oldest ? Math.floor(oldest.created_at / 1000) : null,

@@ -1,12 +1,15 @@
 import { expect, test } from 'vitest';
 import { createLocalApi } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
+import type { AlbumDetailUpdate } from '#shared/cloud-album-types';
 import { createAlbumFolders } from './album-folder';
 import { cloudLinkHandlers, type CloudLinkOptions } from './handlers';
 
 /** The service's next data. */
 let data: unknown;
 let asked: unknown[];
+/** What the link has heard of the albums' names. */
+const names: unknown[] = [];
 const registry = createBridgeRegistry();
 registry.serve(
   cloudLinkHandlers({
@@ -17,7 +20,10 @@ registry.serve(
       },
     },
     deviceId: async () => 'this',
-    link: { defaultFolder: createAlbumFolders('/pictures', {}).usual },
+    link: {
+      defaultFolder: createAlbumFolders('/pictures', {}).usual,
+      noteName: (...name: unknown[]) => names.push(name),
+    },
     shell: { folders: { pictures: '/pictures' } },
   } as unknown as CloudLinkOptions),
 );
@@ -57,6 +63,20 @@ test('most members hand their record on; what names this machine stays here', as
     ok: true,
     data: { mine: [mine], foreign: [foreign] },
   });
+});
+
+test('the link hears what its album is called now, whoever asks for it', async () => {
+  names.length = 0;
+  data = [{ albumId: 3, albumName: 'a' }];
+  await cloudLink.listAlbums('t', 'all');
+  data = { ID: 3, albumName: 'b' };
+  await cloudLink.findAlbum('t', 3);
+  await cloudLink.updateAlbumDetail('t', { albumId: 3, albumName: 'c' } as AlbumDetailUpdate);
+  expect(names).toEqual([
+    [3, 'a'],
+    [3, 'b'],
+    [3, 'c'],
+  ]);
 });
 
 test('an album has all its fields, and pictures that the page can load', async () => {

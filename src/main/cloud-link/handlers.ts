@@ -25,8 +25,9 @@ export interface CloudLinkOptions {
 
 export function cloudLinkHandlers({ service, session, link, push, shell, deviceId }: CloudLinkOptions) {
   const { folders, dialogs } = shell;
+  const asTheyAre = handedOn(service);
   return {
-    ...handedOn(service),
+    ...asTheyAre,
     ...albumFileHandlers({ service, session, push, dialogs }),
 
     // The main process works under the session that it holds itself: the page's token may be an old one by then.
@@ -51,12 +52,24 @@ export function cloudLinkHandlers({ service, session, link, push, shell, deviceI
     'cloudLink:listAlbums': async (token, scope) =>
       withData(
         await service.ask('listAlbums', { token, args: { scope: scope === 'all' ? 'all' : 'manual' } }),
-        (albums) => recordsOf(albums, isAlbum),
+        (albums) => {
+          const whole = recordsOf(albums, isAlbum);
+          whole?.forEach(({ albumId, albumName }) => link.noteName(albumId, albumName));
+          return whole;
+        },
       ),
     'cloudLink:findAlbum': async ({ token, albumId }) =>
-      withData(await service.ask('findAlbum', { token, args: { albumId } }), (album) =>
-        isRecord(album) ? mapAlbumDetail(album, albumId) : undefined,
-      ),
+      withData(await service.ask('findAlbum', { token, args: { albumId } }), (album) => {
+        if (!isRecord(album)) return undefined;
+        const detail = mapAlbumDetail(album, albumId);
+        link.noteName(albumId, detail.albumName);
+        return detail;
+      }),
+    'cloudLink:updateAlbumDetail': async (request) => {
+      const answer = await asTheyAre['cloudLink:updateAlbumDetail'](request);
+      if (answer.ok) link.noteName(request.albumId, request.albumName);
+      return answer;
+    },
     'cloudLink:listDeletedAlbums': async ({ token }) =>
       withData(await service.ask('listDeletedAlbums', { token }), (albums) => recordsOf(albums, isAlbum)),
     'cloudLink:listAlbumCategories': async ({ token, albumId }) =>

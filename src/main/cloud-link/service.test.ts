@@ -392,6 +392,9 @@ test('the binding belongs to its account; the download rests while the album is 
   await vi.waitFor(() =>
     expect(link.snapshot()).toMatchObject({ binding: album.albumId && {}, enabled: true }),
   );
+  link.noteName(album.albumId + 1, '别的');
+  link.noteName(album.albumId, '新名');
+  expect(link.snapshot().binding?.albumName).toBe('新名');
 
   await owner.ask('trashCloudAlbum', { args: { albumId: album.albumId } });
   expect(await link.pollNow()).toMatchObject({ ok: false, message: expect.stringContaining('相册已删除') });

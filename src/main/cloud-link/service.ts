@@ -337,6 +337,15 @@ export function createLinkService({ service, session, push, file, pictures }: Li
       return { ok: true, data: snapshot() };
     },
 
+    /** What the service calls the album now. */
+    noteName(albumId: number, albumName: string) {
+      const bound = link();
+      if (bound?.binding.albumId !== albumId || bound.binding.albumName === albumName) return;
+      bound.binding = { ...bound.binding, albumName };
+      save();
+      publish();
+    },
+
     /** While the album lies in the trash. Its owner has just put it there, and needn't be told. */
     rest(albumId: number) {
       const bound = link();

@@ -3,10 +3,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createLocalApi } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
 import type { AlbumDetailUpdate, AlbumViewSettings, CloudAlbumDetail } from '#shared/cloud-album-types';
+import type { ProjectRecord } from '#shared/library-types';
 import { toasts } from '../lib/toast';
 import { toDatetimeLocalValue, useAlbumWorkbenchStore } from './album-workbench';
 import { useAuthStore } from './auth';
 import { useCloudLinkStore } from './cloud-link';
+import { useWorkspaceStore } from './workspace';
 
 const stored = new Map<string, string>();
 vi.stubGlobal('localStorage', {
@@ -28,6 +30,7 @@ const ALBUM = {
   prefaceImage: '',
   prefaceVideo: '',
   shareCoverImage: '',
+  invitationCode: 'AB12',
   enableManualRetouch: true,
   updatedAt: 1,
 } as unknown as CloudAlbumDetail;
@@ -223,6 +226,18 @@ test('an upload that ends after its panel was left is shown, on its own album al
   await write(lastId, 'new.jpg');
   await write(lastId + 1, 'other.jpg');
   expect(workbench.mediaSlots).toMatchObject({ openScreenImage: 'new.jpg', updatedAt: 2 });
+});
+
+test('the project learns what the album is like now', async () => {
+  const workspace = useWorkspaceStore();
+  const project = { kind: 'cloud', cloudAlbumId: lastId + 1, name: '旧名', enableManualRetouch: false };
+  workspace.projects = [project as ProjectRecord];
+  await opened();
+  expect(workspace.projects[0]).toMatchObject({
+    name: '婚礼',
+    invitationCode: 'AB12',
+    enableManualRetouch: true,
+  });
 });
 
 test('AI retouching comes with the album’s preset, or the first; a refused preset leaves the mode', async () => {

@@ -7,6 +7,7 @@ import type {
   BeautifyPreset,
   CloudAlbumDetail,
 } from '#shared/cloud-album-types';
+import type { ProjectRecord } from '#shared/library-types';
 import { failureText } from '../lib/failure-text';
 import { loadStoredRecord, storeRecord } from '../lib/stored-value';
 import { showToast } from '../lib/toast';
@@ -224,7 +225,7 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
   }
 
   /** The project's card and the other pages read them there. */
-  function tellProject(id: number, fields: object) {
+  function tellProject(id: number, fields: Partial<ProjectRecord>) {
     const { projects } = useWorkspaceStore();
     const project = projects.find(({ kind, cloudAlbumId }) => kind === 'cloud' && cloudAlbumId === id);
     if (project) Object.assign(project, fields);
@@ -332,6 +333,9 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
   }
 
   function adopt(read: CloudAlbumDetail) {
+    const { albumName: name, activityEndTime, invitationCode, enableManualRetouch, enableAiRetouch } = read;
+    const fields = { name, activityEndTime, invitationCode, enableManualRetouch, enableAiRetouch };
+    tellProject(albumId.value!, fields);
     detail.value = read;
     mediaSlots.value = albumMediaDetailToSlots(read);
     retouchMode.value = read.enableManualRetouch ? 'manual' : read.enableAiRetouch ? 'ai' : 'none';

@@ -610,6 +610,24 @@ describe('cloud albums', () => {
     expect(moved).not.toHaveBeenCalled();
   });
 
+  test('are linked while they are open, once they are retouched by hand', async () => {
+    const workspace = useWorkspaceStore();
+    signIn(68, []);
+    const cloudLink = useCloudLinkStore();
+    const bindAlbum = vi.fn(async () => true);
+    Object.assign(cloudLink, { bindAlbum, setEnabled: async () => true, pollNow: async () => {} });
+    await workspace.openCloudAlbum(album(10, { enableManualRetouch: false }));
+    await workspace.createProjectFromPath('/shoot');
+    await workspace.openCloudAlbum(album(11, { enableManualRetouch: false }));
+    const [open, other] = [11, 10].map((id) => workspace.projects.find((p) => p.cloudAlbumId === id)!);
+    other.enableManualRetouch = true;
+    await nextTick();
+    expect(bindAlbum).not.toHaveBeenCalled();
+    open.enableManualRetouch = true;
+    await nextTick();
+    expect(bindAlbum.mock.calls).toEqual([[{ albumId: 11, albumName: '婚礼' }, '/albums/婚礼 (11)']]);
+  });
+
   test('open on their own page, and close when the account that may see them leaves', async () => {
     const workspace = useWorkspaceStore();
     signIn(68, []);

@@ -1,3 +1,4 @@
+import { watch } from 'vue';
 import type { CloudAlbumSummary } from '#shared/cloud-link-types';
 import type { ProjectRecord } from '#shared/library-types';
 import { showToast } from '../../lib/toast';
@@ -46,7 +47,10 @@ export function cloudAlbumActions(
 
   let linkedLast: number | undefined;
 
-  async function linkTo(album: CloudAlbumSummary, folder: string): Promise<boolean> {
+  async function linkTo(
+    album: Pick<CloudAlbumSummary, 'albumId' | 'albumName'>,
+    folder: string,
+  ): Promise<boolean> {
     const cloudLink = useCloudLinkStore();
     linkedLast = album.albumId;
     if (!(await cloudLink.bindAlbum(album, folder))) return false;
@@ -60,6 +64,16 @@ export function cloudAlbumActions(
     if (isLinked || albumId !== linkedLast) return;
     showToast(useCloudLinkStore().message ?? '绑定失败', { tone: 'error' });
   }
+
+  // The open album is retouched by hand from now on: its originals come as if it was opened now.
+  watch(
+    () => ({ id: activeProject.value?.id, isManual: activeProject.value?.enableManualRetouch }),
+    async (now, before) => {
+      const { cloudAlbumId: albumId, name: albumName, path } = activeProject.value ?? {};
+      if (!albumId || now.id !== before.id || !now.isManual || before.isManual !== false) return;
+      tellUnlessLinked(await linkTo({ albumId, albumName: albumName! }, path!), albumId);
+    },
+  );
 
   return {
     ensureCloudProject,
