@@ -191,7 +191,7 @@ describe('the account channels, against the service', async () => {
   test('pushes of a session that the page no longer holds are dropped', async () => {
     const pushed: unknown[] = [];
     api.cloudLink.onNewToken((token) => pushed.push(token));
-    api.cloudLink.onUnauthorized(() => pushed.push('unauthorized'));
+    api.cloudLink.onUnauthorized((reason) => pushed.push(reason));
     const token = await signIn();
     service.switches.rotate = true;
     const late = session.ask('getUserInfo');
@@ -204,7 +204,9 @@ describe('the account channels, against the service', async () => {
     await session.ask('getUserInfo');
     expect(await session.ask('getUserInfo')).toBeNull();
     service.switches.refuseSessions = false;
-    await vi.waitFor(() => expect(pushed).toEqual([expect.stringMatching(/./), 'unauthorized']));
+    await vi.waitFor(() =>
+      expect(pushed).toEqual([expect.stringMatching(/./), expect.stringContaining('重新登录')]),
+    );
     expect(pushed[0]).not.toBe(token);
   });
 

@@ -47,7 +47,7 @@ export function createHeldSession(service: AlbumService, push: BridgeRegistry['p
         // It was rotated while the request was on its way.
         if (token !== held) return session.run(call);
         hold(null);
-        push('cloudLink:unauthorized', undefined);
+        push('cloudLink:unauthorized', answer.message ?? '');
       } else if (newToken && newToken !== held) {
         hold(newToken);
         push('cloudLink:newToken', newToken);

@@ -79,5 +79,6 @@ export const cloudLink = {
   onDownloaded: push<{ albumId: number; paths: string[] }>()('cloudLink:downloaded'),
   onUploaded: push<{ albumId: number; fileNames: string[] }>()('cloudLink:uploaded'),
   onNewToken: push<string>()('cloudLink:newToken'),
-  onUnauthorized: push()('cloudLink:unauthorized'),
+  /** Why, in the service's words, if it has told any. */
+  onUnauthorized: push<string>()('cloudLink:unauthorized'),
 };

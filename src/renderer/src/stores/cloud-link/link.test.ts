@@ -77,6 +77,19 @@ test('pushes are patched into the link state that was read, and into none before
   expect(['C:\\x\\a.jpg', '15000_a.jpg', 'A.jpg'].map(link.isPhotoUploaded)).toEqual([true, false, false]);
 });
 
+test('who is signed out by a login elsewhere reads so on the login page, and only once', async () => {
+  const link = useCloudLinkStore();
+  await link.bootstrap();
+  const auth = useAuthStore();
+  registry.push('cloudLink:unauthorized', '已在别处登录');
+  await vi.waitFor(() => expect(auth).toMatchObject({ isLoggedIn: false, sessionNotice: '已在别处登录' }));
+  auth.clearSessionNotice();
+  registry.push('cloudLink:unauthorized', '已在别处登录');
+  registry.push('cloudLink:snapshot', { ...snapshot, enabled: false });
+  await vi.waitFor(() => expect(link.enabled).toBe(false));
+  expect(auth.sessionNotice).toBeNull();
+});
+
 test('the user hears of a photo that was refused long after it was finished, and once of hundreds', async () => {
   await useCloudLinkStore().bootstrap();
   const refused = { kind: 'upload', status: 'failed', progress: 0, error: '相册已删除' } as const;

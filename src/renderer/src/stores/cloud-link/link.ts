@@ -33,9 +33,11 @@ export async function bootstrap() {
     api.cloudLink.onDownloaded((downloaded) => void addDownloaded(downloaded)),
     api.cloudLink.onUploaded(mergeUploaded),
     api.cloudLink.onNewToken((token) => auth.applyNewToken(token)),
-    api.cloudLink.onUnauthorized(() => {
+    api.cloudLink.onUnauthorized((reason) => {
+      // The page may have heard it first.
+      if (!auth.isLoggedIn) return;
       state.message = '登录已失效，请重新登录后继续云空间联动';
-      auth.clearLocalSession();
+      auth.handleSessionEvicted(reason);
     }),
   ];
 }
