@@ -3,10 +3,9 @@ import { computed, ref } from 'vue';
 
 const COOLDOWN_MS = 60_000;
 
-/** Of the whole page's life: signing out and in again does not shorten it. */
-const startedAt = ref(-Infinity);
-
+/** Ends with the login page: the service itself refuses a second code that comes too soon. */
 export function useResendCooldown() {
+  const startedAt = ref(-Infinity);
   const now = ref(Date.now());
   const secondsLeft = computed(() =>
     Math.max(0, Math.ceil((startedAt.value + COOLDOWN_MS - now.value) / 1000)),
