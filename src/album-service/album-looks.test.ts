@@ -149,7 +149,10 @@ test('members see each other without their numbers, until the owner removes them
   const members = async (who: typeof owner) =>
     (await who.ask('listAlbumMembers', { args: { albumId } })).data;
   expect(await members(owner)).toMatchObject([{ isOwner: true }, { isOwner: false, phone: '13900139000' }]);
-  expect(await members(helper)).toMatchObject([{ phone: '138****8000' }, { phone: '139****9000' }]);
+  expect(await members(helper)).toMatchObject([
+    { nickName: '138****8000', phone: '138****8000' },
+    { nickName: '139****9000', phone: '139****9000' },
+  ]);
   const args = { albumId, userId: helper.userId };
   const codeOf = async (who: typeof owner) =>
     (await who.ask('findAlbum', { args: { albumId } })).data?.invitationCode ?? '';

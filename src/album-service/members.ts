@@ -13,6 +13,8 @@ export function newInvitationCode(database: ServiceDatabase): string {
   return code;
 }
 
+const masked = (phone: string) => phone.replace(/^(\d{3})\d+(\d{4})$/, '$1****$2');
+
 /** Who works on an album: its owner first, then those who joined. */
 export function memberWork({ database, albums }: Service) {
   const list = database.prepare<
@@ -26,11 +28,10 @@ export function memberWork({ database, albums }: Service) {
     listAlbumMembers({ albumId }, { userId }) {
       const { id: ownAlbumId, owner_id: ownerId } = albums.enter(albumId, userId);
       // Members work together, and needn't know each other's numbers.
-      const shown = (phone: string) =>
-        userId === ownerId ? phone : phone.replace(/^(\d{3})\d+(\d{4})$/, '$1****$2');
+      const shown = (phone: string) => (userId === ownerId ? phone : masked(phone));
       return list.all({ albumId: ownAlbumId, ownerId }).map(({ id, nickname, phone }) => ({
         userId: id,
-        nickName: nickname,
+        nickName: nickname || masked(phone),
         phone: shown(phone),
         isOwner: id === ownerId,
       }));
