@@ -4,6 +4,7 @@ import { format, resolveConfig } from 'prettier';
 import type { FaceGeom } from '#shared/face-geom';
 import { FACE_RESHAPE_DEFAULTS, type FaceReshapeProcessParams } from '#shared/process-params';
 import { RESHAPE_CALIBRATION_VERSION } from '#shared/reshape-engine';
+import { EAR_ROOT_L, EAR_ROOT_R } from '../src/main/editor/reshape/ear-neck-follow';
 import { reshapeGridSize } from '../src/main/editor/reshape/level-of-detail';
 import { planFaceReshape } from '../src/main/editor/reshape/plan';
 import { defaultReshapeGoldDir, loadJsonFile } from '../src/main/editor/reshape/quality-metrics';
@@ -18,10 +19,21 @@ const LANDMARKS = [
   10, 152, 234, 454, 172, 397, 21, 116, 205, 105, 55, 33, 133, 159, 145, 4, 129, 2, 61, 0, 17,
 ];
 
+/** How far beside each ear's root its places lie, in face widths: on the ear, at its edge, and in the hair behind it. */
+const BESIDE_EARS = [0.06, 0.12, 0.2];
+
+const PLACES = [
+  ...LANDMARKS.map((i) => `landmark ${i}`),
+  ...BESIDE_EARS.flatMap((away) => [
+    `${away} beside the left ear's root`,
+    `${away} beside the right ear's root`,
+  ]),
+];
+
 interface ReferenceCases {
   calibrationVersion: string;
-  landmarks: number[];
-  /** How far each landmark of the first face goes right and down, in tenths of a thousandth of the face's width. */
+  places: string[];
+  /** How far each place by the first face goes right and down, in tenths of a thousandth of the face's width. */
   cases: Record<string, number[]>;
 }
 
@@ -51,16 +63,27 @@ function movesOf(faces: readonly FaceGeom[], sliders: Partial<FaceReshapeProcess
   const grid = reshapeGridSize(PHOTO.width, PHOTO.height);
   const fields = planFaceReshape({ faces, photo: PHOTO, params, grid, options: {} });
   const [{ landmarks, width }] = faces;
-  const moved = carryFurther(AS_FOUND, warpOf(fields)).points(landmarks);
+  const places = placesBy(landmarks);
+  const moved = carryFurther(AS_FOUND, warpOf(fields)).points(places);
   const size = [PHOTO.width, PHOTO.height];
-  return LANDMARKS.flatMap((i) => [2 * i, 2 * i + 1]).map((at) =>
-    Math.round((10_000 * (moved[at] - landmarks[at]) * size[at % 2]) / (width * PHOTO.width)),
+  return Array.from(places, (value, at) =>
+    Math.round((10_000 * (moved[at] - value) * size[at % 2]) / (width * PHOTO.width)),
   );
+}
+
+/** In the order of `PLACES`. */
+function placesBy(landmarks: Float32Array): Float32Array {
+  const at = (i: number) => [landmarks[2 * i], landmarks[2 * i + 1]];
+  const [left, right] = [at(EAR_ROOT_L), at(EAR_ROOT_R)];
+  const beyond = (root: number[], other: number[], away: number) =>
+    root.map((value, axis) => value + away * (value - other[axis]));
+  const ears = BESIDE_EARS.flatMap((away) => [...beyond(left, right, away), ...beyond(right, left, away)]);
+  return Float32Array.from([...LANDMARKS.flatMap(at), ...ears]);
 }
 
 export async function renewCases() {
   const cases = await measureCases();
-  const content = { calibrationVersion: RESHAPE_CALIBRATION_VERSION, landmarks: LANDMARKS, cases };
+  const content = { calibrationVersion: RESHAPE_CALIBRATION_VERSION, places: PLACES, cases };
   const text = JSON.stringify(content satisfies ReferenceCases);
   await writeFile(PATH, await format(text, { ...(await resolveConfig(PATH)), filepath: PATH }));
 }
@@ -71,8 +94,8 @@ export async function compareCases(): Promise<number> {
   const now = await measureCases();
   let [changed, visible] = [0, 0];
   for (const [name, moves] of Object.entries(now)) {
-    const before = known.cases[name] ?? moves.map(() => 0);
-    const away = LANDMARKS.map((_, i) =>
+    const before = moves.map((_, at) => known.cases[name]?.[at] ?? 0);
+    const away = PLACES.map((_, i) =>
       Math.hypot(moves[2 * i] - before[2 * i], moves[2 * i + 1] - before[2 * i + 1]),
     );
     const most = Math.max(...away);
@@ -83,7 +106,7 @@ export async function compareCases(): Promise<number> {
     const strength = length(before) > 0 ? `${((100 * length(moves)) / length(before)).toFixed()} %` : 'new';
     console.log(
       `${most >= VISIBLE ? 'VISIBLE' : 'hardly '} ${name.padEnd(38)} strength ${strength.padStart(6)}, ` +
-        `up to ${(most / 100).toFixed(2)} % of the face's width (landmark ${LANDMARKS[away.indexOf(most)]})`,
+        `up to ${(most / 100).toFixed(2)} % of the face's width (${PLACES[away.indexOf(most)]})`,
     );
   }
   console.log(

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { FACE_SHAPE_PRESETS } from '#shared/face-shape-presets';
 import { FACE_RESHAPE_DEFAULTS, type FaceReshapeKey } from '#shared/process-params';
 import type { FaceReshapeOptions } from '#shared/reshape-engine';
 import { faceMesh, isTwoWay } from '../../../../tests/support/face-mesh';
@@ -108,6 +109,19 @@ test('hair and ears beside a slimmer face stay as even as they were', () => {
   const waves = line.slice(7, -7).map((way, i) => way - (line[i] + line[i + 14]) / 2);
   expect(farthest(line)).toBeGreaterThan(10);
   expect(farthest(waves)).toBeLessThan(0.6);
+});
+
+test('at everyday strengths ears keep their width, and what stands farther off keeps its place', () => {
+  for (const sliders of [...FACE_SHAPE_PRESETS.map(({ values }) => values), { slimFace: 0.2 }]) {
+    const warp = warpOf(plan([face], sliders));
+    const [root, y] = [face.landmarks[2 * 454], face.landmarks[2 * 454 + 1]];
+    const inward = (widths: number) => {
+      const x = root + (widths * 150) / PHOTO.width;
+      return ((warp({ x, y }).x - x) * PHOTO.width) / 150;
+    };
+    expect((inward(0) - inward(0.12)) / 0.12, JSON.stringify(sliders)).toBeLessThan(0.08);
+    expect(Math.abs(inward(0.3))).toBeLessThan(1e-4);
+  }
 });
 
 test('a face is given the same shape however it lies in the photo', () => {

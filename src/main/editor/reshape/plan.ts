@@ -187,8 +187,8 @@ function standUpright(face: FaceGeom, photo: Size): Omit<UprightFace, 'index' | 
 
 /** How far a lone face's region reaches beyond its landmarks. */
 const PAD = 0.55 * FACE_UNITS;
-/** Ears and hair go along even with a light touch. */
-const LEAST_BAND = 0.14 * FACE_UNITS;
+/** Ears go along even with a light touch: a warp that dies on them makes them wider. */
+const LEAST_BAND = 0.3 * FACE_UNITS;
 /** Up and down the neck follows the jaw in full, sideways only in part: it would look pinched. */
 const NECK_SLIMS = 0.4;
 const CONTOUR_SPACING = 0.03 * FACE_UNITS;
