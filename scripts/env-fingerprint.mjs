@@ -117,7 +117,14 @@ async function fingerprint() {
       coreBuild: null,
       referenceRenderer: null,
     },
-    cameraMatrices: null,
+    // The engine's RAW library brings the matrices: there is no table beside it.
+    cameraMatrices: {
+      envOverride: env.PELLUX_CAMERA_MATRICES ?? null,
+      resolvedPath: null,
+      besideAddon: false,
+      cameraCount: null,
+      hash: null,
+    },
     assets: {
       styleLuts: assets('style-luts', '.cube'),
       autoColorLut: assets('auto-color-lut'),
@@ -141,7 +148,7 @@ async function fingerprint() {
   };
 }
 
-function printTable({ generatedAt, app, host, toolchain, native, parity, git }) {
+function printTable({ generatedAt, app, host, toolchain, native, cameraMatrices, parity, git }) {
   const text = (value) => (value == null || typeof value === 'object' ? '—' : String(value));
   const groups = {
     应用: {
@@ -168,7 +175,10 @@ function printTable({ generatedAt, app, host, toolchain, native, parity, git }) 
       PELLUX_ENABLE_LCMS2: null,
       pellux_render_bmp: '缺失（无法做字节级对比）',
     },
-    '相机矩阵表（RAW 颜色的关键依赖）': { resolved: null, cameraCount: null },
+    '相机矩阵表（RAW 颜色的关键依赖）': {
+      resolved: cameraMatrices.resolvedPath,
+      cameraCount: cameraMatrices.cameraCount,
+    },
     对齐模式: {
       PELLUX_PARITY_MODE: parity.parityModeActive ? '已开启' : '未开启',
       'core threads': parity.effectiveCoreThreads,

@@ -8,7 +8,7 @@ test('each chart has the same pixels on every machine', () => {
     patches24: '8b84d7b32124d9a0',
     grayramp21: 'f9951ed2dd17b3cd',
     skintone12: '49e669dd470d70f6',
-    huesweep: '2483efe04e3bb6a6',
+    huesweep: '83894fb4465f268c',
     highfreq: '1d031511c1c9bd56',
     patches24_p3: '8b84d7b32124d9a0',
   });

@@ -105,7 +105,9 @@ export function hslToRgb8(h: number, s: number, l: number): Colour {
   const x = c * (1 - Math.abs((hue % 2) - 1));
   const sectors: Colour[] = [[c, x, 0], [x, c, 0], [0, c, x], [0, x, c], [x, 0, c], [c, 0, x]]; // prettier-ignore
   const [r, g, b] = sectors[Math.floor(hue)];
-  const byte = (value: number) => Math.min(255, Math.max(0, Math.round((value + l - c / 2) * 255)));
+  // Added last, as one sum: another order would round otherwise at halves.
+  const m = l - c / 2;
+  const byte = (value: number) => Math.min(255, Math.max(0, Math.round((value + m) * 255)));
   return [byte(r), byte(g), byte(b)];
 }
 

@@ -29,7 +29,7 @@ export const PRESETS: readonly Preset[] = [
     id: 'P1-tone',
     name: '基础影调',
     tier: 'A',
-    expectedEffect: '整体变亮，对比略降，高光收回，暗部提亮；灰阶两端向中间靠拢，最亮与最暗色块的差距变小。',
+    expectedEffect: '所有灰阶变亮，越暗的灰阶提亮越多；纯黑与纯白保持不变。',
     params: {
       exposure: 0.25,
       contrast: -0.1875,
@@ -44,7 +44,7 @@ export const PRESETS: readonly Preset[] = [
     name: '色彩',
     tier: 'A',
     expectedEffect:
-      '略微偏暖偏绿；饱和度降低而自然饱和度提高。自然饱和度只推动低饱和区域，因此色卡上本已鲜艳的红、黄色块变化明显小于肤色块。',
+      '略微偏暖偏绿。饱和度降低而自然饱和度提高：色卡上鲜艳的色块变淡，肤色块几乎不变。',
     params: {
       temperature: 0.1875,
       tint: -0.0625,
@@ -73,7 +73,7 @@ export const PRESETS: readonly Preset[] = [
     name: '曲线 + 分离色调',
     tier: 'A',
     expectedEffect:
-      'S 形对比曲线，加青色暗部与橙色高光的分离色调：灰阶由中性变为双色，暗部偏冷、高光偏暖，中间调接近中性。',
+      'S 形对比曲线，加分离色调：灰阶由中性变为双色，暗部偏橄榄绿，高光偏粉橙，中间调接近中性。',
     params: {
       toneCurves: {
         enabled: true,

@@ -202,7 +202,7 @@ Operator mixer(const GradeSetup& setup) {
         const float wanted = more * (0.6f + 0.4f * move.vibrance) +
                              0.9f * move.more * smoothStep(0, floor + 1e-6f, chroma) +
                              (pale > 0 ? 1.3f * pale * (1 - used) : 0);
-        const float crowded = wanted * used / (1 - used);
+        const float crowded = (wanted + 0.35f * move.more) * used / (1 - used);
         const float gain = 1 + wanted / std::sqrt(1 + crowded * crowded);
         const float loss = less * move.less * (1 + 0.7f * (pale < 0 ? pale : 0));
 

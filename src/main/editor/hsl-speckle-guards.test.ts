@@ -35,6 +35,8 @@ test('guards that are set stay, and without a move of a band the record does', (
   expect(withHslBandSpeckleGuards(params, 'auto-dominant')).toMatchObject(own);
   const still = { exposure: 0.2, hslSaturation: 1, hslBandHue: band(0, 0) };
   expect(withHslBandSpeckleGuards(still, 'auto-dominant')).toBe(still);
+  const damaged = { hslBandSaturation: [null, undefined, NaN, '1'] as never };
+  expect(withHslBandSpeckleGuards(damaged)).toBe(damaged);
 });
 
 test('an export is guarded like the AI result it holds, unless it says otherwise', () => {
@@ -74,6 +76,16 @@ describe('graded', () => {
     const green = scene([0.05, 0.72, 0.08]);
     const darker = await grade(green, { hslBandLightness: band(3, -1) }, 'manual');
     expect(meanLuma(darker)).toBeLessThan(meanLuma(green) - 0.12);
+  });
+
+  test('exposure brightens a vivid colour, also while its band is boosted', async () => {
+    const red = scene([0.36, 0.08, 0.07]);
+    const boost = { hslBandSaturation: band(0, 0.5) };
+    const [before, after] = await Promise.all([
+      grade(red, boost, 'manual'),
+      grade(red, { ...boost, exposure: 0.1 }, 'manual'),
+    ]);
+    expect(meanLuma(after)).toBeGreaterThan(meanLuma(before) + 0.01);
   });
 
   test('an AI result brightens with exposure at every step, and keeps bright greys clean', async () => {

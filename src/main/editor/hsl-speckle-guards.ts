@@ -9,7 +9,8 @@ export function withHslBandSpeckleGuards<P extends Partial<ProcessParams>>(
 ): P {
   const { hslBandHue, hslBandSaturation, hslBandLightness } = params;
   const bands = [hslBandHue, hslBandSaturation, hslBandLightness];
-  if (!bands.some((values) => values?.some((value) => value !== 0))) return params;
+  // The engine takes what is missing or no number for 0.
+  if (!bands.some((values) => values?.some((value) => Number.isFinite(value) && value !== 0))) return params;
   return {
     hslGamutPlainClamp: 1,
     ...(hasBandSpeckleMove(params) && { hslBandSatNeutralChromaFloor: 0.1 }),
