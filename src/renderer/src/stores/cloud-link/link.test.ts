@@ -181,4 +181,5 @@ test('the progress of an album counts what is here and what still waits', async 
   expect(workspace.requestBatchExportUpload(['b'])).toMatchObject({ ok: true, count: 1 });
   workspace.projects = [{ ...project, cloudAlbumId: 4 }];
   expect(workspace.requestBatchExportUpload(['b'])).toMatchObject({ ok: false, message: '未绑定本相册' });
+  expect(workspace.requestBatchExportUpload([''])).toMatchObject({ message: '没有已修待回传的照片' });
 });

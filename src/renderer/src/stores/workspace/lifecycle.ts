@@ -101,13 +101,13 @@ export function lifecycleActions(state: WorkspaceState) {
     },
 
     requestBatchExportUpload(photoIds: readonly string[]) {
+      const ids = uniquePaths(photoIds);
+      if (ids.length === 0) return { ok: false, count: 0, message: '没有已修待回传的照片' };
       const cloudLink = useCloudLinkStore();
       // An ordinary export would open, and nothing would go up.
       if (!cloudLink.isBoundTo(activeProject.value?.cloudAlbumId)) {
         return { ok: false, count: 0, message: '未绑定本相册' };
       }
-      const ids = uniquePaths(photoIds);
-      if (ids.length === 0) return { ok: false, count: 0, message: '没有已修待回传的照片' };
       useLibraryStore().setBatchSelectedIds(ids);
       cloudLink.setExportAndUpload(true);
       state.projectSubPage.value = 'library';
