@@ -57,7 +57,7 @@ export async function analyzePhotos(
   const useFace = (engineMode === 'assist' || engineMode === 'full') && isYunetBundled();
   const cacheFolder = cacheFolderFor(config);
   const settings: AnalysisSettings = { scene, sensitivity, engineMode, useFace, cacheFolder };
-  const eyes = useFace ? askForEyes(askPage) : null;
+  const eyes = useFace ? askForEyes(askPage, perPhotoTimeoutMs) : null;
 
   /** Of each photo at work: how long the slowest took that was measured meanwhile. */
   const atWork = new Set<{ slowestMs: number }>();

@@ -3,8 +3,6 @@ import sharp from 'sharp';
 import type { EyeBlinkReply, EyeBlinkRequest, EyeBlinkResult } from '#shared/culling-types';
 import { withTimeout } from './with-timeout';
 
-/** The page's runtime and its model load with the first picture. */
-const START_LIMIT_MS = 30_000;
 const LIMIT_MS = 3000;
 /** In a row: then the page has a lasting trouble. */
 const MAX_FAILURES = 3;
@@ -16,12 +14,16 @@ export function receiveEyeBlinkResult({ requestId, result }: EyeBlinkReply) {
   waiting.get(requestId)?.(result);
 }
 
-/** Asks the page how open eyes are, for one run. */
-export function askForEyes(askPage: (request: EyeBlinkRequest) => void) {
+/**
+ * Asks the page how open eyes are, for one run. Its runtime and its model load with the first picture: photos wait for
+ * that as long as told, and those that come after a late first answer are measured all the same.
+ */
+export function askForEyes(askPage: (request: EyeBlinkRequest) => void, startLimitMs: number) {
   let failures = 0;
+  let hasStarted = false;
   let last: Promise<unknown> = Promise.resolve();
 
-  async function ask(jpeg: Uint8Array, limitMs: number): Promise<EyeBlinkResult> {
+  async function ask(jpeg: Uint8Array, limitMs = 0): Promise<EyeBlinkResult> {
     const requestId = randomUUID();
     const reply = new Promise<EyeBlinkResult>((resolve) => waiting.set(requestId, resolve));
     askPage({ requestId, jpegBase64: Buffer.from(jpeg).toString('base64') });
@@ -34,25 +36,26 @@ export function askForEyes(askPage: (request: EyeBlinkRequest) => void) {
     }
   }
 
-  /** Whether the page can measure them at all. */
-  const available = sharp({ create: { width: 64, height: 64, channels: 3, background: '#888' } })
+  const firstAnswer = sharp({ create: { width: 64, height: 64, channels: 3, background: '#888' } })
     .jpeg()
     .toBuffer()
-    .then((jpeg) => ask(jpeg, START_LIMIT_MS))
-    .then(
-      () => true,
-      (error: unknown) => {
-        console.warn('[culling] eyes are judged by their texture alone:', error);
-        return false;
-      },
-    );
+    .then((jpeg) => ask(jpeg))
+    .then(() => (hasStarted = true));
+  const start = withTimeout(firstAnswer, startLimitMs, 'the first eye measurement').catch((error: unknown) =>
+    console.warn('[culling] eyes are judged by their texture alone:', error),
+  );
+
+  async function available(): Promise<boolean> {
+    await start;
+    return hasStarted && failures < MAX_FAILURES;
+  }
 
   return {
-    available: async () => (await available) && failures < MAX_FAILURES,
+    available,
     /** One after the other, so that each has its whole time. Null when the page could not tell. */
     measure(sheets: readonly Uint8Array[]): Promise<EyeBlinkResult[] | null> {
       const measured = last.then(async () => {
-        if (!(await available) || failures >= MAX_FAILURES) return null;
+        if (!(await available())) return null;
         try {
           const results = [];
           for (const sheet of sheets) results.push(await ask(sheet, LIMIT_MS));
