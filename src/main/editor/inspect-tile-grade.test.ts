@@ -224,6 +224,14 @@ test.each<[object, string]>([
   });
 });
 
+test('a view beside the frame stays with the preview', async () => {
+  const source = { rgb: new Float32Array(3 * 16), width: 4, height: 4 };
+  const viewport = { x: 600, y: 0, width: 4, height: 4 };
+  expect(await gradeInspectViewport({ source, viewport, params: {} })).toMatchObject({
+    reason: 'full-frame',
+  });
+});
+
 describe('with what the caller tells of the photo', () => {
   const size = { width: 640, height: 480 };
   const rgb = Float32Array.from({ length: 3 * size.width * size.height }, (_, i) => {

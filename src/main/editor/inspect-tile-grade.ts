@@ -58,6 +58,9 @@ export interface InspectFileGradeRequest extends TileRequest {
   bindRevision?: string;
 }
 
+const FULL_FRAME: InspectRefusal = { ok: false, reason: 'full-frame', kind: 'full-frame' };
+
+/** None for a viewport beside the frame. */
 const visibleTiles = (
   { width, height }: Size,
   viewport: PixelRect,
@@ -72,6 +75,7 @@ export async function gradeInspectViewport(
   const plan = planTiles(source, toldEdit(request));
   if ('ok' in plan) return plan;
   const tiles = visibleTiles(source, request.viewport, request.tileSize);
+  if (tiles.length === 0) return FULL_FRAME;
   const graded = await gradeTiles(tiles, {
     source,
     edit: await finishToldEdit(request, () => request.source),
@@ -104,6 +108,7 @@ async function gradeView(
   const { source, kind, surroundings, revision } = view;
   const viewport = scalePixelRect(request.viewport, previewSize ?? source, source);
   const tiles = visibleTiles(source, viewport, tileSize);
+  if (tiles.length === 0) return FULL_FRAME;
   const cache = tileStore<Float32Array>(request.cache ?? inspectTileCache(), `rgb ${revision}`);
   const neighbors = request.prefetchNeighbors ? neighborsOf(tiles, source) : [];
   const isAtHand = [...tiles, ...neighbors].every(({ id }) => cache.get(id));
@@ -155,5 +160,3 @@ export async function handleGradeInspectViewportIpc(
 /** What has no value must not hide what has. */
 const withoutGaps = (findings: Findings = {}): Findings =>
   Object.fromEntries(Object.entries(findings).filter(([, found]) => found !== undefined));
-
-const FULL_FRAME: InspectRefusal = { ok: false, reason: 'full-frame', kind: 'full-frame' };

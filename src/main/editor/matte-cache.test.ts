@@ -27,8 +27,9 @@ test('the least recently used matte leaves first, and one that is too large neve
   const held = [a, b, d].map((key) => cache.getCachedMatte('sky', key)?.data[0]?.toFixed(1));
   expect(held).toEqual(['0.2', undefined, '0.5']);
   cache.configureMatteCacheBudget(null);
-  cache.setCachedMatte('sky', b, matte(1, 8 * 1024 * 1024));
+  for (const key of [b, d]) cache.setCachedMatte('sky', key, matte(1, 8 * 1024 * 1024));
   expect(cache.getCachedMatte('sky', b)).toBeNull();
+  expect(cache.getCachedMatte('sky', d)?.data[0], 'the one before').toBe(0.5);
   expect(cache.getCachedMatte('person', c)).not.toBeNull();
 });
 

@@ -36,8 +36,11 @@ export function matteCacheKey(input: Omit<MatteCacheKeyInput, 'width' | 'height'
   ].join('|');
 }
 
-/** Only the path may itself contain the separator. */
-export const sourcePathOfKey = (key: string) => key.split('|').slice(0, -7).join('|');
+/** Only the path may itself contain the separator. Keys of another form begin with it. */
+export function sourcePathOfKey(key: string): string {
+  const fields = key.split('|');
+  return fields.length < 8 ? fields[0] : fields.slice(0, -7).join('|');
+}
 
 /** Null was looked for and isn't in the picture. */
 export type Found = FindingKinds[FindingName] | null;
@@ -54,9 +57,10 @@ export function getCachedFinding(place: string, photo: string): Found | undefine
 
 export function setCachedFinding(place: string, photo: string, found: Found | undefined) {
   const slot = `${place}|${photo}`;
-  entries.delete(slot);
   const bytes = arrayBytes(found);
-  if (found === undefined || bytes > MAX_ENTRY_BYTES) return;
+  if (bytes > MAX_ENTRY_BYTES) return;
+  entries.delete(slot);
+  if (found === undefined) return;
   entries.set(slot, { place, found, bytes, photo });
   evict();
 }

@@ -52,6 +52,13 @@ test('a cut file counts as missing, and without a folder nothing is kept', async
   expect(readdirSync(folder)).toHaveLength(1);
 });
 
+test('keys of any form are kept, and cleared by what they begin with', async () => {
+  await disk.writeDiskFinding('sky', '/photos/a.jpg|embedded', 'sky.onnx', sky);
+  await disk.writeDiskFinding('sky', 'photo-a', 'sky.onnx', sky);
+  expect(await disk.readDiskGrid('sky', 'photo-a', 'sky.onnx')).not.toBeNull();
+  expect(await disk.deleteDiskMattesForSourcePath('/photos/a.jpg')).toBe(1);
+});
+
 test('clearing a photo takes all of its own, and no others', async () => {
   const [a, b] = ['/photos/a.jpg', '/photos/b.jpg'].map(keyOf);
   for (const kind of ['sky', 'parts']) await disk.writeDiskFinding(kind, a, 'model', sky);

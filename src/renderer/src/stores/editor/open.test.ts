@@ -323,3 +323,11 @@ test('a photo with AI colour has it from its first frame on', async () => {
   await pass(3000);
   expect(calls).toEqual(['AI', 'drag', 'settle']);
 });
+
+test('a missing photo that is opened first leaves the default parameters', async () => {
+  const { editor, pass } = await startEditor();
+  void editor.openPhoto({ ...a, missing: true });
+  await pass(100);
+  expect(editor).toMatchObject({ status: 'error', error: '照片已被移动或删除' });
+  expect(editor.params).toEqual(defaultProcessParams());
+});

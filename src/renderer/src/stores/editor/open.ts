@@ -87,7 +87,12 @@ export async function openPhoto(
   }
 
   try {
-    if (photo.missing) return failToOpen(GONE);
+    if (photo.missing) {
+      failToOpen(GONE);
+      await loadDefaultParams();
+      if (current()) state.params ??= knownDefaultParams();
+      return;
+    }
     const options = rawDecodeOptions(edit);
     const [opened] = await Promise.all([
       api.editor.openPreview(photo.path, state.previewLongEdge, options),
