@@ -13,12 +13,19 @@ type Content = string | Uint8Array | readonly Uint8Array[] | AsyncIterable<Uint8
 /** Whenever the machine stops, the file holds either the old content or the new one; once this ends, the new one. */
 export async function replaceFile(file: string, content: Content, options?: FileOptions) {
   await mkdir(dirname(file), { recursive: true });
-  await throughTemporaryFile(dirname(file), content, (temporary) => rename(temporary, file), options);
+  await replaceUserFile(file, content, options);
 }
 
 /**
- * Writes the content to the disk, in the folder but under no name of its own, and has it put in its place. A folder
- * that is gone stays so: the user has moved it, with the files that are to lie beside this one.
+ * In a folder that the user has chosen. One that is gone stays so: he has moved it, with the files that are to lie
+ * beside this one.
+ */
+export const replaceUserFile = (file: string, content: Content, options?: FileOptions) =>
+  throughTemporaryFile(dirname(file), content, (temporary) => rename(temporary, file), options);
+
+/**
+ * Writes the content to the disk, in the folder but under no name of its own, and has it put in its place. The folder
+ * must be there.
  */
 export async function throughTemporaryFile<Result>(
   folder: string,

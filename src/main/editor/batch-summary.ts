@@ -1,4 +1,3 @@
-import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { BatchExportItemResult, BatchExportSummary, BatchGeomIssue } from '#shared/batch-export-types';
 import {
@@ -6,7 +5,7 @@ import {
   processingFailureReason,
   type ProcessingFailureReason,
 } from '#shared/processing-failure';
-import { throughTemporaryFile } from '#shell/replace-file';
+import { replaceUserFile } from '#shell/replace-file';
 
 export const BATCH_SUMMARY_FILE = 'pellux-batch-summary.json';
 
@@ -35,6 +34,6 @@ export async function writeBatchExportDiskSummary(
 ): Promise<string> {
   const file = join(folder, BATCH_SUMMARY_FILE);
   const content = JSON.stringify(buildBatchExportDiskSummary(summary, geomPreflight), null, 2);
-  await throughTemporaryFile(folder, content, (temporary) => rename(temporary, file));
+  await replaceUserFile(file, content);
   return file;
 }

@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { access, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -68,4 +68,11 @@ test('a picture too large for its format is refused before the old file is touch
   const wide = { width: 16_384, height: 1, pixels: new Uint8ClampedArray(4 * 16_384) };
   await expect(encodeFrameToFile(wide, file, { format: 'webp', quality: 90 })).rejects.toThrow('16383 像素');
   expect(await readFile(file, 'utf8')).toBe('old');
+});
+
+test('a folder that is gone stays so', async () => {
+  const gone = join(folder, '搬走了');
+  const written = encodeFrameToFile(frame, join(gone, 'a.png'), { format: 'png', quality: 90 });
+  await expect(written).rejects.toThrow('ENOENT');
+  await expect(access(gone)).rejects.toThrow('ENOENT');
 });

@@ -3,7 +3,7 @@ import { clamp } from '#shared/clamp';
 import { EXPORT_JPEG_CHROMA_SUBSAMPLING, EXPORT_JPEG_PROGRESSIVE } from '#shared/export-jpeg-contract';
 import type { ExportImageFormat } from '#shared/export-types';
 import type { FullResFrame } from '#shared/pixel-frames';
-import { replaceFile } from '#shell/replace-file';
+import { replaceUserFile } from '#shell/replace-file';
 
 export interface EncodeOptions {
   format: ExportImageFormat;
@@ -64,5 +64,5 @@ function srgbSegment(): Promise<Buffer> {
 
 /** A file that is there already keeps its content until the new one is complete. */
 export async function encodeFrameToFile(frame: FullResFrame, destPath: string, options: EncodeOptions) {
-  await replaceFile(destPath, await encodeFrame(frame, options));
+  await replaceUserFile(destPath, await encodeFrame(frame, options));
 }

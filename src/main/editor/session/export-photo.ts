@@ -8,7 +8,7 @@ import {
 import { withoutBlackCorners } from '#shared/crop-fit';
 import { extensionOf } from '#shared/photo-files';
 import type { NativeDialogs } from '#shell/port';
-import { replaceFile } from '#shell/replace-file';
+import { replaceUserFile } from '#shell/replace-file';
 import type { PhotoThumbRegistry } from '../../library/photo-thumb-registry';
 import { autoColorOfFile } from '../export/auto-color-of-file';
 import {
@@ -98,7 +98,7 @@ export async function exportActivePhoto(
     let written: WrittenPhoto;
     if (chosen && isNamedLike(chosen, extension)) {
       // The user has agreed to replace what is there. That does not go for the copy beside it.
-      await replaceFile(chosen, encoded.content);
+      await replaceUserFile(chosen, encoded.content);
       written = { destPath: chosen };
       if (encoded.clean) {
         written.cleanPath = await addCleanCopy(encoded.clean, dirname(chosen), chosen, extension);
