@@ -9,7 +9,7 @@ import { endApp, type LaunchedApp } from '../support/app';
 import { drag } from '../support/drag';
 import { launchWithPhotos } from '../support/photos';
 
-const NAMES = ['a', 'b', 'c', '婚礼 第三张', 'damaged'];
+const NAMES = ['a', 'b', 'c', 'd 婚礼 第四张', 'damaged'];
 
 let app: LaunchedApp;
 let page: Page;

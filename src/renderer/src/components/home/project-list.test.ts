@@ -34,16 +34,16 @@ test('the list sorts in both directions and finds names; the trash keeps its ord
   const local = [
     project('项目10', { updatedAt: 3 }),
     project('项目2', { updatedAt: 9 }),
-    project('Wedding', { updatedAt: 5 }),
+    project('2026 Wedding', { updatedAt: 5 }),
   ];
-  expect(names(local, 'home', { sortKey: 'name' })).toEqual(['Wedding', '项目2', '项目10']);
+  expect(names(local, 'home', { sortKey: 'name' })).toEqual(['2026 Wedding', '项目2', '项目10']);
   expect(names(local, 'home', { sortKey: 'updatedAt', ascending: false })).toEqual([
     '项目2',
-    'Wedding',
+    '2026 Wedding',
     '项目10',
   ]);
-  expect(names(local, 'home', { search: ' wed ' })).toEqual(['Wedding']);
-  expect(names(local, 'trash', { search: '  ' })).toEqual(['项目10', '项目2', 'Wedding']);
+  expect(names(local, 'home', { search: ' wed ' })).toEqual(['2026 Wedding']);
+  expect(names(local, 'trash', { search: '  ' })).toEqual(['项目10', '项目2', '2026 Wedding']);
 });
 
 test('albums are filtered by owner, status and retouch mode in their own view', () => {
