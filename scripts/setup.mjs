@@ -101,10 +101,6 @@ function makeReady() {
     () => run(process.execPath, ['scripts/prepare-models.mjs']),
     preparedModels(),
   );
-  // Its stamp lies in the package, so a fresh install of the packages builds it again.
-  step('database', 'node_modules/better-sqlite3/build/.made-from', ['package-lock.json'], () => {
-    buildAddon('node_modules/better-sqlite3');
-  });
   step('image engine', 'native/build/.made-from', ['native', 'package-lock.json'], () => {
     buildAddon('native');
   });
@@ -166,7 +162,8 @@ export function step(name, stamp, sources, make, products = []) {
 }
 
 function fingerprint(sources) {
-  const hash = createHash('sha256').update(`${process.version} ${process.arch}`);
+  // Any Node will do: all that is compiled is built against Node-API.
+  const hash = createHash('sha256').update(process.arch);
   const add = (path) => hash.update(relative(root, path)).update('\0').update(readFileSync(path));
   const walk = (folder) => {
     for (const entry of readdirSync(folder, { withFileTypes: true })) {

@@ -60,10 +60,10 @@ export function assertSelfContained(appRoot: string, target: Target) {
     throw new Error(`The package would not run on every supported system:\n${listOf(faults)}`);
 }
 
-const LOAD_ALL = `await import('#pellux-native'); const { default: Database } = await import('better-sqlite3');
-new Database(':memory:'); await import('sharp'); await import('onnxruntime-node'); await import('@napi-rs/keyring');`;
+const LOAD_ALL = `await import('#pellux-native'); await import('@photostructure/sqlite');
+await import('sharp'); await import('onnxruntime-node'); await import('@napi-rs/keyring');`;
 
-/** Its Node must be one that the compiled modules were built for. */
+/** Each was compiled by somebody else, for systems that may be newer. */
 export function assertNodeLoadsModules(appRoot: string, { platform, arch }: Target) {
   if (platform !== process.platform || arch !== process.arch) return;
   const { node } = packagedPrograms(appRoot, platform);

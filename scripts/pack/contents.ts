@@ -9,6 +9,10 @@ const root = process.cwd();
 /** They are loaded by a name that no import shows. */
 const LOADED_BY_NAME = ['onnxruntime-node'];
 
+/** Its loader finds it by looking into folders. */
+const databaseModule = ({ platform, arch }: Target) =>
+  `node_modules/@photostructure/sqlite/prebuilds/${platform}-${arch}/@photostructure+sqlite.glibc.node`;
+
 /** What only development needs, and what lies elsewhere in a package. */
 const LEFT_OUT = [
   'resources/node/',
@@ -22,7 +26,11 @@ const LEFT_OUT = [
  * the page, the resources.
  */
 export async function packageFiles(target: Target): Promise<string[]> {
-  const files = [...(await importedBy(programs())), ...filesOf('out/renderer', 'out/preload', 'resources')];
+  const files = [
+    ...(await importedBy(programs())),
+    databaseModule(target),
+    ...filesOf('out/renderer', 'out/preload', 'resources'),
+  ];
   return files.filter((path) => path !== 'package.json' && enters(path, target)).sort();
 }
 
