@@ -1,6 +1,7 @@
 import type { EditGeometry } from './editor-types';
 import type { ExportImageFormat } from './export-types';
 import type { ExportWatermark } from './export-watermark';
+import type { FacePlace } from './faces-by-place';
 import type { AiAesthetic, ManualDelta } from './layered-color-grade';
 import type { ProcessParams } from './process-params';
 import type { ProcessingFailureReason } from './processing-failure';
@@ -15,8 +16,10 @@ export interface BatchExportRequest {
   /** In the same order. They tell whose edits are meant: a file may be in several projects. */
   photoIds?: string[];
   mode: BatchExportMode;
-  /** The open photo's edit: with "sameParams" only, as are the next field and the recipe. */
+  /** The open photo's edit: with "sameParams" only, as are the next two fields and the recipe. */
   params?: ProcessParams;
+  /** Where its faces lie: what single ones have goes to those in the same places. */
+  facePlaces?: readonly FacePlace[];
   geometry?: EditGeometry;
   format: ExportImageFormat;
   /** 1..100; formats without a quality ignore it. */

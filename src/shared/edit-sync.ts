@@ -1,8 +1,8 @@
 import { ADDITIVE_SCALAR_KEYS, HSL_BAND_KEYS } from './layered-color-grade';
 import {
-  COLOR_SLIDER_KEYS,
   extractPerFaceReshape,
   SKIN_BEAUTY_KEYS,
+  type ColorGradeParams,
   type ProcessParams,
 } from './process-params';
 import { STAGE_TABLE } from './stages';
@@ -37,29 +37,63 @@ type ParamKey = keyof ProcessParams;
 const keysWith = (category: ParamSyncCategory): ParamKey[] =>
   STAGE_TABLE.filter((stage) => stage.category === category).flatMap(({ keys }) => keys);
 
-export const COLOR_SYNC_PARAM_KEYS: readonly ParamKey[] = [
-  ...COLOR_SLIDER_KEYS,
-  ...HSL_BAND_KEYS,
-  'hslEngine',
-  'toneCurves',
-  'styleLutPath',
-  ...keysWith('color'),
-];
+/** What the main process sets just before grading is no edit. */
+type GradeGuard =
+  'hslGamutPlainClamp' | 'hslBandSatNeutralChromaFloor' | 'hslBandShadowProtectLo' | 'hslBandShadowProtectHi';
+type ColorKey = Exclude<keyof ColorGradeParams, GradeGuard> | 'localAdjustments';
+
+const COLOR_KEYS: Record<ColorKey, true> = {
+  exposure: true,
+  highlights: true,
+  shadows: true,
+  whites: true,
+  blacks: true,
+  contrast: true,
+  saturation: true,
+  vibrance: true,
+  temperature: true,
+  tint: true,
+  texture: true,
+  clarity: true,
+  dehaze: true,
+  hslSaturation: true,
+  hslLightness: true,
+  hslBandHue: true,
+  hslBandSaturation: true,
+  hslBandLightness: true,
+  hslEngine: true,
+  toneCurves: true,
+  splitShadowHue: true,
+  splitShadowSat: true,
+  splitHighlightHue: true,
+  splitHighlightSat: true,
+  splitBalance: true,
+  globalHue: true,
+  midtones: true,
+  sharpen: true,
+  denoise: true,
+  vignette: true,
+  lensDistortion: true,
+  styleLutPath: true,
+  styleLutIntensity: true,
+  localAdjustments: true,
+};
+export const COLOR_SYNC_PARAM_KEYS = Object.keys(COLOR_KEYS) as readonly ColorKey[];
 
 export const PORTRAIT_SYNC_PARAM_KEYS: readonly ParamKey[] = [
   // As the panel shows them, not as they run.
   ...new Set([...SKIN_BEAUTY_KEYS, ...keysWith('portrait')]),
-  // Whose face is whose, each photo knows by itself.
-].filter((key) => key !== 'faceGroupTags');
+];
 
 /**
- * What a photo's edit is for other photos, where a face's number means nothing: the sliders of an only face go along
- * as those for all, and no single face has its own.
+ * What a photo's edit is for other people, such as in a preset: the sliders of an only face go along as those for all,
+ * and no single face has its own.
  */
 export function paramsForOthers(params: ProcessParams, faceCount: number): ProcessParams {
+  const { faceGroupTags: _, ...whoever } = params;
   const ofOnlyFace = faceCount === 1 && extractPerFaceReshape(params)?.[0];
   return {
-    ...params,
+    ...whoever,
     ...ofOnlyFace,
     // A face's sliders win over its group's, and those over the ones for all, also if they were another photo's before.
     perGroupReshape: ofOnlyFace ? null : (params.perGroupReshape ?? null),

@@ -1,6 +1,7 @@
 import type { BodyPoseGeom } from './body-pose';
 import type { EditGeometry, PhotoRawChoices } from './editor-types';
 import type { FaceGeom } from './face-geom';
+import type { AwaitedFaces, FacePlace } from './faces-by-place';
 import type { AiAesthetic, GRADE_SCHEMA_VERSION, GradeSnapshot, ManualDelta } from './layered-color-grade';
 import type { PersistedBodyPose, PersistedFaceGeom } from './persisted-geom';
 import type { ProcessParams } from './process-params';
@@ -18,6 +19,8 @@ interface PhotoEditBase extends PhotoRawChoices {
   manualDelta?: ManualDelta;
   aiAesthetic?: AiAesthetic | null;
   reshapeEngine?: ReshapeEngineBinding;
+  /** Only while the photo's own faces aren't known. */
+  awaitedFaces?: AwaitedFaces;
 }
 
 /** One photo's edit as the editor remembers it. */
@@ -41,9 +44,12 @@ export interface PersistedPhotoEdit extends PhotoEditBase {
   updatedAt: number;
 }
 
-/** What copy, sync and paste carry. */
+/** What copy, sync and paste carry: plain data, the same record for however many photos. */
 export interface EditSyncSnapshot
   extends
     Required<Pick<PhotoEditBase, 'params' | 'geometry' | 'autoColorApplied' | 'cropCommitted'>>,
     Required<Pick<PhotoEditBase, 'manualDelta' | 'aiAesthetic'>>,
-    PhotoRawChoices {}
+    PhotoRawChoices {
+  /** Where the faces lie that the parameters name by their numbers. */
+  facePlaces: readonly FacePlace[];
+}

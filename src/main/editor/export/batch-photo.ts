@@ -2,6 +2,7 @@ import { defaultProcessParams } from '#pellux-native';
 import { resolveBatchPhotoGrade } from '#shared/batch-export-plan';
 import type { BatchExportRequest, BatchGradeRecipe } from '#shared/batch-export-types';
 import { defaultGeometry } from '#shared/editor-types';
+import { nameFoundFaces, placesOf, reshapingFor, type FacePlace } from '#shared/faces-by-place';
 import { cropForShape, withoutBlackCorners } from '#shared/crop-fit';
 import {
   composeSharedParamsWithPerImageAi,
@@ -20,14 +21,17 @@ import { renderSource, type ColourOfPhoto } from '../export-render';
 import { autoColorOfFile } from './auto-color-of-file';
 import { openForEdit } from './open-for-edit';
 
-type Grade = Pick<BatchExportRequest, 'mode' | 'params' | 'geometry'> & { recipe?: BatchGradeRecipe | null };
+type Grade = Pick<BatchExportRequest, 'mode' | 'params' | 'facePlaces' | 'geometry'> & {
+  recipe?: BatchGradeRecipe | null;
+};
 
 /** Reads a photo for a batch, with the grade that the batch has for it. */
 export async function prepareBatchPhoto(
   sourcePath: string,
-  { mode, params, geometry, recipe = null }: Grade,
+  grade: Grade,
   readEdit: (sourcePath: string) => Promise<PersistedPhotoEdit | null>,
 ): Promise<PreparedPhoto> {
+  const { mode, params, geometry, recipe = null } = grade;
   const edit = await readEdit(sourcePath).catch((error) => {
     throw new Error('照片的修图记录无法读取', { cause: error });
   });
@@ -49,20 +53,34 @@ export async function prepareBatchPhoto(
     params: plan.params ?? {},
     rotation: plan.geometry?.rotation,
   });
+  const given = plan.params && paramsForFaces(plan.params, grade, edit, placesOf(findings.known.faces));
   const framing = withoutBlackCorners(source, cropForShape(source, plan.geometry ?? defaultGeometry()));
   // What the user has seen of this photo, if it was ever open.
   const seen = mode === 'perPhotoEdits' ? edit?.aiAesthetic : null;
   return {
     async render() {
       await small;
-      return renderSource(source, plan.params ?? {}, framing, findings, {
-        ...(plan.params &&
-          plan.manualDelta && { colourFor: withOwnColour(source, plan.params, plan.manualDelta, seen) }),
+      return renderSource(source, given ?? {}, framing, findings, {
+        ...(given && plan.manualDelta && { colourFor: withOwnColour(source, given, plan.manualDelta, seen) }),
       });
     },
     // Its place is the next photo's as soon as nobody reads there.
     drop: () => void Promise.allSettled([small]).then(source.drop),
   };
+}
+
+/** With the numbers that the faces have in this photo. */
+function paramsForFaces(
+  params: ProcessParams,
+  { mode, facePlaces = [] }: Grade,
+  edit: PersistedPhotoEdit | null,
+  places: readonly FacePlace[],
+): ProcessParams {
+  if (places.length === 0 || mode === 'perImageAutoColor') return params;
+  const own = edit?.awaitedFaces ? nameFoundFaces(edit.params, edit.awaitedFaces, places) : edit?.params;
+  if (mode === 'perPhotoEdits') return own ?? params;
+  const target = { params: own ?? {}, facePlaces: places };
+  return { ...params, ...reshapingFor({ params, facePlaces }, target).params };
 }
 
 const withOwnColour =

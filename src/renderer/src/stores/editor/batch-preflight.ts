@@ -3,6 +3,7 @@ import {
   type BatchGeomIssue,
   type BatchGeomPreflightSummary,
 } from '#shared/batch-export-types';
+import { facePlacesOf } from '#shared/faces-by-place';
 import type { ProcessParams } from '#shared/process-params';
 import { stageEntry } from '#shared/stages';
 import { deliveredGeometry, geometryForOthers } from './framing';
@@ -19,6 +20,7 @@ export function sharedBatchGrade() {
   const { params, autoColorApplied, manualDelta, aiAesthetic } = edit;
   return {
     params,
+    facePlaces: facePlacesOf(edit),
     geometry: geometryForOthers(deliveredGeometry()),
     recipe: { autoColorApplied, manualDelta, aiAesthetic },
   };

@@ -32,7 +32,9 @@ async function applyPreset(preset: EditPreset) {
   const categories =
     preset.categories.length > 0 || geometry ? preset.categories : DEFAULT_EDIT_SYNC_CATEGORIES;
 
-  const params = mergeParamsBySyncCategories(state.params!, preset.params, categories);
+  // Earlier ones tell whose face was whose, too.
+  const given = paramsForOthers(preset.params, 0);
+  const params = mergeParamsBySyncCategories(state.params!, given, categories);
   await changeEditAsStep({
     params,
     ...(categories.includes('color') && { manualDelta: manualDeltaOf(params) }),

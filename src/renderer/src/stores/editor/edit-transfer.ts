@@ -1,9 +1,9 @@
 import {
   DEFAULT_EDIT_SYNC_CATEGORIES,
-  paramsForOthers,
   syncCategoriesIncludeGeometry,
   type EditSyncCategory,
 } from '#shared/edit-sync';
+import { facePlacesOf } from '#shared/faces-by-place';
 import type { LibraryPhoto } from '#shared/library-types';
 import type { EditSyncSnapshot, PhotoEditSnapshot } from '#shared/photo-edit-types';
 import { useLibraryStore } from '../library';
@@ -44,7 +44,8 @@ let markTimer: ReturnType<typeof setTimeout> | undefined;
 function captureSyncSnapshot(): EditSyncSnapshot {
   const { autoColorApplied, manualDelta, aiAesthetic } = state;
   return {
-    params: paramsForOthers(state.params!, state.faceGeoms?.length ?? 0),
+    params: state.params!,
+    facePlaces: facePlacesOf(state),
     ...liveDisplay(),
     geometry: geometryForOthers(state.geometry),
     autoColorApplied,
@@ -71,7 +72,8 @@ async function savedSyncSnapshot({ id, path }: LibraryPhoto): Promise<EditSyncSn
   const { geometry, autoColorApplied, cropCommitted } = edit;
   const { params, ...layers } = layersFromCachedEdit(edit);
   return {
-    params: paramsForOthers(params, edit.faceGeoms?.length ?? 0),
+    params,
+    facePlaces: facePlacesOf(edit),
     ...layers,
     geometry,
     autoColorApplied,
@@ -181,12 +183,18 @@ export async function writeEditSnapshotToPhotoIds(
   }
 
   const transfer = editTransfer(snapshot, categories, await loadDefaultParams());
+  let withoutPartner = 0;
+  const transferTo = (existing: PhotoEditSnapshot | null) => {
+    const { edit, leavesFacesOut } = transfer(existing);
+    if (leavesFacesOut) withoutPartner++;
+    return edit;
+  };
   let autoColor: Promise<AutoColorOutcome | undefined> | undefined;
   await forEachEdit(targets, (photoId) => {
-    if (editedPhoto()?.id === photoId) autoColor = changeOpenPhoto(transfer, categories);
+    if (editedPhoto()?.id === photoId) autoColor = changeOpenPhoto(transferTo, categories);
     else if (state.photo?.id === photoId && holdsWork())
-      autoColor = changeOpeningPhoto(photoId, transfer, categories);
-    else rememberPhotoEdit(photoId, transfer(cachedPhotoEdit(photoId) ?? null));
+      autoColor = changeOpeningPhoto(photoId, transferTo, categories);
+    else rememberPhotoEdit(photoId, transferTo(cachedPhotoEdit(photoId) ?? null));
   });
 
   markRecentlySynced(targets);
@@ -197,7 +205,9 @@ export async function writeEditSnapshotToPhotoIds(
   const outcome = replaysAutoColor(snapshot, categories)
     ? outcomeForAll(await autoColor, targets.length)
     : undefined;
-  state.syncStatusMessage = report(snapshot, targets.length, categories, outcome);
+  state.syncStatusMessage =
+    report(snapshot, targets.length, categories, outcome) +
+    (withoutPartner > 0 ? `；其中 ${withoutPartner} 张没有对应的人脸，未带单人美型` : '');
   return { applied: targets.length, skipped };
 }
 
@@ -245,6 +255,7 @@ async function changeOpenPhoto(
   const edit = transfer(captureLiveEdit()!);
   const { params, manualDelta, aiAesthetic, autoColorApplied, cropCommitted } = edit;
   const geometry = fittedToPhoto(edit.geometry);
+  state.awaitedFaces = edit.awaitedFaces;
   counters.pendingAutoColorReplay = edit.pendingAutoColorReplay ?? false;
   const { hasFrame } = await takeStep({
     params,

@@ -1,3 +1,5 @@
+import type { FaceGeom } from '#shared/face-geom';
+import { nameFoundFaces, placesOf } from '#shared/faces-by-place';
 import {
   extractFaceGroupTags,
   extractFaceReshapeParams,
@@ -75,17 +77,24 @@ async function classify(): Promise<Tags> {
   }
 }
 
+const adopt = (found: Tags) =>
+  learn((params) => ({ ...params, faceGroupTags: mergeFaceGroupTags(params.faceGroupTags, found) }));
+
+/** What another photo's edit has brought for single faces goes to those that stand in their places. */
+export function nameAwaitedFaces(found: readonly FaceGeom[]) {
+  const { awaitedFaces } = state;
+  if (!awaitedFaces || found.length === 0) return;
+  state.awaitedFaces = undefined;
+  learn((params) => nameFoundFaces(params, awaitedFaces, placesOf(found)));
+}
+
 /** It is no change of the user's: to step back must not forget it, and the steps stay the same ones. */
-function adopt(found: Tags) {
-  const withTags = (params: ProcessParams): ProcessParams => ({
-    ...params,
-    faceGroupTags: mergeFaceGroupTags(params.faceGroupTags, found),
-  });
+function learn(change: (params: ProcessParams) => ProcessParams) {
   const { undoStack, redoStack, pendingUndoBase } = state;
   for (const step of [...undoStack, ...redoStack, ...(pendingUndoBase ? [pendingUndoBase] : [])]) {
-    step.params = withTags(step.params);
+    step.params = change(step.params);
   }
-  state.params = withTags(state.params!);
+  state.params = change(state.params!);
 }
 
 /** Whether a group says which faces are reshaped, or how. */

@@ -40,6 +40,7 @@ export function captureLiveEdit(): PhotoEditSnapshot | null {
     manualDelta,
     aiAesthetic,
     faceGeoms: state.faceGeoms,
+    awaitedFaces: state.awaitedFaces,
     bodyPose: portrait.bodyPose,
     ...liveRawChoices(),
   };

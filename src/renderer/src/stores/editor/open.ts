@@ -205,6 +205,7 @@ function showEdit(edit: PhotoEditSnapshot | null) {
     geometry: { ...defaultGeometry(), ...edit?.geometry },
     cropCommitted: edit?.cropCommitted ?? false,
     faceGeoms: edit?.faceGeoms ?? null,
+    awaitedFaces: edit?.awaitedFaces,
     faceGeomsStatus: edit?.faceGeoms?.length ? 'ready' : 'idle',
     bodyPoseStatus: edit?.bodyPose ? 'ready' : 'idle',
   } satisfies Partial<typeof state>);

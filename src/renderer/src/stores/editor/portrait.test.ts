@@ -254,3 +254,46 @@ test('a face or a body that was reshaped on another photo is looked for, whateve
     1,
   ]);
 });
+
+test('a sync reaches the faces that stand in the same places, also in photos that were never open', async () => {
+  const { editor, state, pass, open, files } = await startPortraits({
+    'editor:classifyFaceGroups': (): Record<string, 'male'> => ({ 0: 'male', 1: 'male' }),
+  });
+  const { useLibraryStore } = await import('../library');
+  const [c, d] = [photo('c'), photo('d')];
+  useLibraryStore().photos = [a, b, c, d];
+  const look = async (at: typeof a, ...meshes: Mesh[]) => {
+    vision.faceMeshes = () => [meshes];
+    await open(at);
+    void editor.ensureFaceGeoms();
+    await pass(3000);
+  };
+  await look(b, mesh(0.69, 0.5, 0.2), mesh(0.31, 0.5, 0.19));
+  editor.setFaceReshapeParam('bigEye', 0.4);
+  await look(d, mesh(0.5, 0.2, 0.1), mesh(0.7, 0.5, 0.19));
+  await look(a, mesh(0.3, 0.5, 0.2), mesh(0.7, 0.5, 0.19));
+  editor.pickFaceForReshape(0);
+  editor.setFaceReshapeParam('slimFace', 0.5);
+  editor.pickFaceForReshape(1);
+  await editor.setFaceReshapeTarget('all');
+  void editor.syncCurrentEditToPhotoIds(['b', 'c', 'd']);
+  await pass(3000);
+  expect(editor.syncStatusMessage).toBe('已将修图设置应用到 3 张；其中 1 张没有对应的人脸，未带单人美型');
+  const slimmed = { slimFace: 0.5, bigEye: 0 };
+  expect(files.get('b')!.params.perFaceReshape).toMatchObject({ 1: slimmed });
+  expect(files.get('d')!.params.perFaceReshape).toEqual({ 0: expect.objectContaining({ slimFace: 0 }) });
+
+  // Its numbers come with its faces, here and in the steps back.
+  expect(files.get('c')!.awaitedFaces!.places).toHaveLength(2);
+  vision.faceMeshes = () => [[mesh(0.5, 0.2, 0.3), mesh(0.69, 0.5, 0.2), mesh(0.31, 0.5, 0.19)]];
+  await open(c);
+  void editor.patchParams({ exposure: 0.1 });
+  await pass(3000);
+  const names = { 1: expect.objectContaining({ slimFace: 0 }), 2: expect.objectContaining(slimmed) };
+  expect(state.params!.perFaceReshape).toEqual(names);
+  expect(files.get('c')).toMatchObject({ params: { perFaceReshape: names }, faceGeoms: { length: 3 } });
+  expect(files.get('c')!.awaitedFaces).toBeUndefined();
+  void editor.undo();
+  await pass(1000);
+  expect(state.params).toMatchObject({ exposure: 0, perFaceReshape: names });
+});

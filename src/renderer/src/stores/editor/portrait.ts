@@ -11,7 +11,7 @@ import { computeBodyPoseGeom } from '../../lib/pose-landmarks';
 import { computeSkinAlpha } from '../../lib/skin-alpha';
 import { counters, sameNavigation } from './counters';
 import { flushCurrentPhotoEdits } from './edit-cache';
-import { ensureAutoFaceGroupTags, ensurePerFaceReshapeSeed } from './face-groups';
+import { ensureAutoFaceGroupTags, ensurePerFaceReshapeSeed, nameAwaitedFaces } from './face-groups';
 import { loadOriginalPreview } from './original-preview';
 import { markPortraitMainStale, portrait } from './portrait-data';
 import { prefetchHairMatteBestEffort, syncPortraitCachesToMain } from './portrait-session';
@@ -41,6 +41,7 @@ const faceGeoms = {
   },
   adopt(faces: FaceGeom[]) {
     state.faceGeoms = faces;
+    nameAwaitedFaces(faces);
     counters.geometryRevision++;
   },
   async follow() {

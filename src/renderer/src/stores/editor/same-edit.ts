@@ -25,8 +25,9 @@ export function isSameEdit(one: MaybeEdit, other: MaybeEdit): boolean {
   const defaults = knownDefaultParams();
   const haveSame = (key: ParamKey) =>
     isEqual(a.params[key] ?? defaults?.[key] ?? null, b.params[key] ?? defaults?.[key] ?? null);
-  // Found out by itself, whose face is whose adds no step.
+  // Found out by itself, whose face is whose adds no step, nor does who the faces are that another photo's edit meant.
   const isSameStep = a.undoHistory?.at(-1) === b.undoHistory?.at(-1);
+  const areFacesNamed = isSameStep && !a.awaitedFaces !== !b.awaitedFaces;
   return (
     a.autoColorApplied === b.autoColorApplied &&
     isEqual(a.manualDelta, b.manualDelta) &&
@@ -34,7 +35,8 @@ export function isSameEdit(one: MaybeEdit, other: MaybeEdit): boolean {
     isEqual(completeRawChoices(a), completeRawChoices(b)) &&
     COLOR_KEYS.every(haveSame) &&
     STAGE_TABLE.every(
-      ({ keys, hasWork }) =>
+      ({ name, keys, hasWork }) =>
+        (name === 'reshape' && areFacesNamed) ||
         keys.every((key) => (key === 'faceGroupTags' && isSameStep) || haveSame(key)) ||
         !(hasWork(a.params) || hasWork(b.params)),
     )

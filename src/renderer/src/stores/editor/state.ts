@@ -9,6 +9,7 @@ import {
 } from '#shared/editor-types';
 import { defaultExportWatermark } from '#shared/export-watermark';
 import type { FaceGeom } from '#shared/face-geom';
+import type { AwaitedFaces } from '#shared/faces-by-place';
 import type { InspectOverlayFrame } from '#shared/inspect-overlay';
 import { identityManualDelta, type AiAesthetic, type GradeSnapshot } from '#shared/layered-color-grade';
 import type { LibraryPhoto } from '#shared/library-types';
@@ -101,6 +102,7 @@ const untilNextPhoto = {
   aiAesthetic: null as AiAesthetic | null,
 
   faceGeoms: null as readonly FaceGeom[] | null,
+  awaitedFaces: undefined as AwaitedFaces | undefined,
   faceIdOverlayOpen: false,
   faceIdSelectedIndex: null as number | null,
   faceGroupTagStatus: 'idle' as 'idle' | 'running' | 'ready' | 'error',
