@@ -10,7 +10,14 @@ import {
   type EditGeometry,
   type Rotation,
 } from './editor-types';
-import { cropForShape, largestCrop, levelledCrop, movedCrop, withoutBlackCorners } from './crop-fit';
+import {
+  cropForShape,
+  largestCrop,
+  levelledCrop,
+  movedCrop,
+  resizedCrop,
+  withoutBlackCorners,
+} from './crop-fit';
 import type { Size } from './rect';
 
 const photo: Size = { width: 6000, height: 4000 };
@@ -89,6 +96,60 @@ test('a crop that is moved stops at the edges of a levelled picture, as it does 
   const enlarged = { x: 0, y: 0, width: 0.5, height: 0.5 };
   const moved = { ...enlarged, x: 0.01 };
   expect(movedCrop(photo, level, enlarged, moved), 'into the corner by hand').toBe(moved);
+});
+
+test('a corner that is pulled out of a levelled picture slides along its edges', () => {
+  for (const rotation of [0, 90] as Rotation[])
+    for (const straightenDeg of [-6, 0.6, 20]) {
+      const level = { ...defaultGeometry(), rotation, straightenDeg };
+      const { x, y, width, height } = largestCrop(photo, level, 1);
+      const small = { x: x + width / 4, y: y + height / 4, width: width / 2, height: height / 2 };
+      for (const fixed of [0, 1].flatMap((across) => [0, 1].map((down) => ({ x: across, y: down }))))
+        for (const [dx, dy] of [
+          [1, 1],
+          [1, 0],
+          [0.2, 0.9],
+        ])
+          for (const keepsRatio of [false, true]) {
+            const what = JSON.stringify({ rotation, straightenDeg, fixed, dx, dy, keepsRatio });
+            const grown = (side: number, by: number) => side + by * (1 - side);
+            const [wide, high] = keepsRatio ? [2, 2] : [grown(0.5, dx) / 0.5, grown(0.5, dy) / 0.5];
+            const size = { width: wide * small.width, height: high * small.height };
+            const corner = { x: small.x + fixed.x * small.width, y: small.y + fixed.y * small.height };
+            const pulled = {
+              x: corner.x - fixed.x * size.width,
+              y: corner.y - fixed.y * size.height,
+              ...size,
+            };
+            const crop = resizedCrop(photo, level, fixed, pulled, keepsRatio);
+            expect(margin(photo, { ...level, crop }), what).toBeGreaterThanOrEqual(-0.5);
+            expect(crop.width, what).toBeGreaterThanOrEqual(0.99 * small.width);
+            expect(crop.x + fixed.x * crop.width, what).toBeCloseTo(corner.x);
+            expect(crop.y + fixed.y * crop.height, what).toBeCloseTo(corner.y);
+            if (keepsRatio) expect(crop.width / crop.height, what).toBeCloseTo(small.width / small.height);
+          }
+    }
+  const level = { ...defaultGeometry(), straightenDeg: 5 };
+  const inside = { x: 0.3, y: 0.3, width: 0.3, height: 0.3 };
+  expect(Object.values(resizedCrop(photo, level, { x: 0, y: 0 }, inside, false))).toEqual(
+    Object.values(inside).map((part) => expect.closeTo(part)),
+  );
+  const beside = { x: 0, y: 0, width: 0.5, height: 0.5 };
+  expect(resizedCrop(photo, level, { x: 0, y: 0 }, beside, false), 'from an edge of before').toBe(beside);
+});
+
+test('a levelled crop that comes from another photo stays within this one', () => {
+  const upright = { width: 3000, height: 4500 };
+  for (const picture of [upright, { width: 6000, height: 3376 }])
+    for (const aspectPreset of ['free', '1:1'] as const) {
+      const level = { ...defaultGeometry(), straightenDeg: 6, aspectPreset };
+      const crop = largestCrop(photo, level, fixedRatioOf(aspectPreset) ?? 1.3);
+      const given = cropForShape(picture, { ...level, crop, fromOtherPhoto: true });
+      expect(margin(picture, given)).toBeGreaterThanOrEqual(0);
+      expect(given).not.toHaveProperty('fromOtherPhoto');
+    }
+  const own = { ...defaultGeometry(), straightenDeg: 6, crop: { x: 0, y: 0, width: 1, height: 1 } };
+  expect(cropForShape(photo, own), 'an edit of before').toBe(own);
 });
 
 test.each<[AspectPresetId, AspectPresetId]>([

@@ -1,4 +1,4 @@
-import { compose, invert, mapPoint, mapRect, scaling } from './affine-map';
+import { compose, invert, mapPoint, mapRect, scaling, type AffineMap } from './affine-map';
 import { clamp } from './clamp';
 import { displayedFrame, UNIT } from './displayed-frame';
 import {
@@ -83,11 +83,16 @@ export function levelledCrop(picture: Size, from: EditGeometry, straightenDeg: n
   };
 }
 
+/** From shares of the turned and levelled frame to the picture's pixels. */
+function frameToPicture(picture: Size, geometry: EditGeometry): AffineMap {
+  const frame = displayedFrame(picture, { ...geometry, crop: null });
+  return compose(scaling(UNIT, frame), invert(frame.fromPicture));
+}
+
 /** A crop that is moved slides along the edges of a levelled picture, unless it lay beyond them before. */
 export function movedCrop(picture: Size, geometry: EditGeometry, from: CropRect, to: CropRect): CropRect {
   if (!geometry.straightenDeg) return to;
-  const frame = displayedFrame(picture, { ...geometry, crop: null });
-  const toPicture = compose(scaling(UNIT, frame), invert(frame.fromPicture));
+  const toPicture = frameToPicture(picture, geometry);
   const wayBack = (crop: CropRect): Point => {
     const { x, y, width, height } = mapRect(toPicture, crop);
     return {
@@ -104,16 +109,75 @@ export function movedCrop(picture: Size, geometry: EditGeometry, from: CropRect,
   return { ...to, x, y };
 }
 
+/**
+ * So does a corner that is dragged, while the opposite one stays: `fixed` tells which that is, as a share of the crop's
+ * sides. With a ratio to keep, it stops there.
+ */
+export function resizedCrop(
+  picture: Size,
+  geometry: EditGeometry,
+  fixed: Point,
+  to: CropRect,
+  keepsRatio: boolean,
+): CropRect {
+  if (!geometry.straightenDeg) return to;
+  const toPicture = frameToPicture(picture, geometry);
+  const corner = { x: to.x + fixed.x * to.width, y: to.y + fixed.y * to.height };
+  const from = mapPoint(toPicture, corner);
+  const wayOf = (x: number, y: number): Point => {
+    const end = mapPoint(toPicture, { x: corner.x + x, y: corner.y + y });
+    return { x: end.x - from.x, y: end.y - from.y };
+  };
+  const across = wayOf((1 - 2 * fixed.x) * to.width, 0);
+  const down = wayOf(0, (1 - 2 * fixed.y) * to.height);
+  /** For each edge, how far both sides lead towards it, and how far away it is. */
+  const edges = [
+    { across: across.x, down: down.x, room: picture.width - EDGE_PX - from.x },
+    { across: -across.x, down: -down.x, room: from.x - EDGE_PX },
+    { across: across.y, down: down.y, room: picture.height - EDGE_PX - from.y },
+    { across: -across.y, down: -down.y, room: from.y - EDGE_PX },
+  ];
+  if (Math.min(...edges.map(({ room }) => room)) < -OTHER_PREVIEW * picture.width) return to;
+
+  const upTo = (room: number, way: number) => (way > Math.max(0, room) ? Math.max(0, room) / way : 1);
+  let width = Math.min(...edges.map((edge) => upTo(edge.room, edge.across)));
+  let height = Math.min(...edges.map((edge) => upTo(edge.room, edge.down)));
+  if (keepsRatio) width = height = Math.min(width, height);
+  else {
+    const [acrossPx, downPx] = [across, down].map(({ x, y }) => x * x + y * y);
+    for (const edge of edges) {
+      const beyond = width * edge.across + height * edge.down - Math.max(0, edge.room);
+      if (beyond <= 0) continue;
+      const back = beyond / (edge.across ** 2 / acrossPx + edge.down ** 2 / downPx);
+      width = clamp(width - (back * edge.across) / acrossPx, 0, width);
+      height = clamp(height - (back * edge.down) / downPx, 0, height);
+    }
+  }
+  const share = Math.min(...edges.map((edge) => upTo(edge.room, width * edge.across + height * edge.down)));
+  const size = { width: share * width * to.width, height: share * height * to.height };
+  return { x: corner.x - fixed.x * size.width, y: corner.y - fixed.y * size.height, ...size };
+}
+
 /** Smaller ones may have lost their ratio while they were drawn. */
 const SMALLEST_OF_RATIO = 0.05;
 /** The sides of a small preview are rounded. */
 const SAME_SHAPE = 0.01;
 
+/** The geometry that a photo was given, on the photo itself: no crop of another one reaches beyond a levelled picture. */
+export function cropForShape(picture: Size, given: EditGeometry): EditGeometry {
+  if (!given.fromOtherPhoto) return ofOwnRatio(picture, given);
+  const { fromOtherPhoto: _, ...geometry } = ofOwnRatio(picture, given);
+  const { crop, straightenDeg } = geometry;
+  return crop && straightenDeg
+    ? { ...geometry, crop: levelledCrop(picture, geometry, straightenDeg) }
+    : geometry;
+}
+
 /**
  * A crop of a fixed ratio that comes from a photo of another shape: on this one it would have another ratio. It
  * becomes as large a part of this one, and stands upright where the photo does, if it stood as the photo there.
  */
-export function cropForShape(picture: Size, geometry: EditGeometry): EditGeometry {
+function ofOwnRatio(picture: Size, geometry: EditGeometry): EditGeometry {
   const { crop, rotation, straightenDeg, aspectPreset } = geometry;
   const ratio = fixedRatioOf(aspectPreset);
   if (!crop || !ratio || Math.min(crop.width, crop.height) <= SMALLEST_OF_RATIO) return geometry;

@@ -19,6 +19,8 @@ export interface EditGeometry {
   crop: CropRect | null;
   /** The ratio that the crop's corners keep while dragged. */
   aspectPreset: AspectPresetId;
+  /** Until the photo's own shape is known: the crop was made on another one. */
+  fromOtherPhoto?: true;
 }
 
 export const STRAIGHTEN_MIN = -45;
@@ -127,12 +129,13 @@ export function defaultGeometry(): EditGeometry {
 
 /** Whatever is unusable in a stored geometry takes its default. */
 export function parseGeometry(stored: unknown): EditGeometry {
-  const { rotation, straightenDeg, crop, aspectPreset } = isRecord(stored) ? stored : {};
+  const { rotation, straightenDeg, crop, aspectPreset, fromOtherPhoto } = isRecord(stored) ? stored : {};
   return {
     rotation: isOneOf(ROTATIONS, rotation) ? rotation : 0,
     straightenDeg: Number.isFinite(straightenDeg) ? clampStraightenDeg(straightenDeg as number) : 0,
     crop: isCrop(crop) ? crop : null,
     aspectPreset: ASPECT_PRESETS.find(({ id }) => id === aspectPreset)?.id ?? 'free',
+    ...(fromOtherPhoto === true && { fromOtherPhoto }),
   };
 }
 

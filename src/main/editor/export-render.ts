@@ -11,6 +11,7 @@ import type { Size } from '#shared/rect';
 import { neededFindings, stageEntry } from '#shared/stages';
 import { framePicture, newFrame } from '#pellux-native';
 import type { AutoColor } from './auto-color';
+import { blackenBesidePhoto } from './beside-photo';
 import { safetyProfileForAutoColorBase, safetyProfileForStatelessExport } from './color-grade-safety';
 import { frameMemory, holdExportMemory, measureRoom, takeRgba } from './export/memory';
 import { findingsOfFile, type KnownPortrait, type PhotoFindings } from './findings/photo-findings';
@@ -184,6 +185,7 @@ async function renderNow(
       rgba: takeRgba(frameWidth * frameHeight),
     },
   );
+  blackenBesidePhoto(pixels, { width: frameWidth, height: frameHeight }, photoToFrame(frame, source));
   const told = [...warnings, ...lacked];
   return { width: frameWidth, height: frameHeight, pixels, ...(told.length > 0 && { warnings: told }) };
 }

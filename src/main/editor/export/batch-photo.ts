@@ -40,7 +40,7 @@ export async function prepareBatchPhoto(
   const plan =
     mode === 'perImageAutoColor'
       ? { params: defaultProcessParams(), geometry: null, manualDelta: identityManualDelta() }
-      : resolveBatchPhotoGrade(mode, shared, edit && withoutOpenCrop(edit));
+      : resolveBatchPhotoGrade(mode, shared, edit);
 
   const rawDecode = rawDecodeOptions(edit);
   // Of its edit, such a photo takes nothing but its development.
@@ -99,8 +99,3 @@ const withOwnColour =
     );
     return { ...layers, autoColorBase };
   };
-
-/** A crop that was never confirmed is no part of the edit. */
-function withoutOpenCrop(edit: PersistedPhotoEdit): PersistedPhotoEdit {
-  return edit.cropCommitted ? edit : { ...edit, geometry: { ...edit.geometry, crop: null } };
-}

@@ -143,7 +143,7 @@ test('no levelled photo is delivered with black corners, whatever its shape', as
   await sharp(sourcePaths[0]).rotate(90).toFile(sourcePaths[1]);
   const levelled = geometry({ straightenDeg: 5 });
   for (const path of sourcePaths) {
-    await writeEdit(path, { geometry: { ...levelled, crop: rightHalf }, cropCommitted: false });
+    await writeEdit(path, { geometry: levelled, cropCommitted: false });
   }
   await batch({ sourcePaths });
   await batch({ sourcePaths, mode: 'sameParams', params: getDefaultParams(), geometry: levelled });
@@ -163,6 +163,25 @@ test('no levelled photo is delivered with black corners, whatever its shape', as
     expect(Math.max(width, height) / Math.min(width, height), file).toBeCloseTo(4 / 3, 1);
     for (const x of [0, width - 1])
       for (const y of [0, height - 1]) expect(Math.max(...pixel(x, y)), file).toBeGreaterThan(150);
+  }
+});
+
+test('beside a levelled photo, a file is black as the screen is', async () => {
+  const beyond = geometry({ straightenDeg: 20, crop: { x: 0, y: 0, width: 1, height: 0.6 } });
+  await writeEdit(photo, { geometry: beyond });
+  onTestFinished(() => deletePhotoEdit(photoEditFolder({ data: at('data') }), photoIdForPath(photo)));
+  const format = 'png';
+  // What is bent looks beyond the edges.
+  const params = { ...getDefaultParams(), lensDistortion: 0.01 };
+  for (const shared of [{}, { mode: 'sameParams', params, geometry: beyond } as const]) {
+    const { results } = (await batch({ ...shared, format }))!;
+    const { size, pixel } = await pixelsOf(results[0].status === 'success' ? results[0].destPath : '');
+    const [width, height] = size;
+    expect([pixel(0, 0), pixel(width - 1, 0)]).toEqual([
+      [0, 0, 0],
+      [0, 0, 0],
+    ]);
+    expect(pixel(width / 2, height / 2)).not.toEqual([0, 0, 0]);
   }
 });
 
@@ -237,19 +256,19 @@ test('a photo that needs more memory than there is fails alone, and says so', as
 
 test('each photo gets its own edit, the open photo’s, or none', async () => {
   const edited = at('photos', 'edited.png');
-  const croppedOnly = at('photos', 'cropping.png');
+  const cropping = at('photos', 'cropping.png');
   const damaged = at('photos', 'damaged-edit.png');
-  for (const path of [edited, croppedOnly, damaged]) await writePhoto(path);
+  for (const path of [edited, cropping, damaged]) await writePhoto(path);
   await writeEdit(edited, {
     params: { ...getDefaultParams(), exposure: 1, styleLutPath: '/gone.cube', styleLutIntensity: 0.5 },
     geometry: geometry({ crop: rightHalf }),
   });
-  await writeEdit(croppedOnly, {
+  await writeEdit(cropping, {
     geometry: geometry({ rotation: 90, crop: rightHalf }),
     cropCommitted: false,
   });
   await writeFile(join(photoEditFolder({ data: at('data') }), `${photoIdForPath(damaged)}.json`), '{"par');
-  const sourcePaths = [photo, edited, croppedOnly, damaged];
+  const sourcePaths = [photo, edited, cropping, damaged];
 
   const own = await batch({ sourcePaths });
   expect(own!.results.map(({ status }) => status)).toEqual(['success', 'success', 'success', 'error']);
@@ -264,7 +283,7 @@ test('each photo gets its own edit, the open photo’s, or none', async () => {
   const cut = await pixelsOf(join(target, 'edited.png'));
   expect(cut.size).toEqual([40, 60, 3]);
   expect(cut.pixel(5, 5)[2]).toBeGreaterThan(220);
-  expect((await pixelsOf(join(target, 'cropping.png'))).size).toEqual([60, 80, 3]);
+  expect((await pixelsOf(join(target, 'cropping.png'))).size, 'as it stands').toEqual([30, 80, 3]);
 
   const shared = { params: getDefaultParams(), geometry: geometry({ rotation: 180 }) };
   const same = await batch({ sourcePaths: [edited], mode: 'sameParams', ...shared });

@@ -1,4 +1,5 @@
 import { freeMemory, packPixels, quantizeRgba, shrinkPicture } from '#pellux-native';
+import { compose, translation } from '#shared/affine-map';
 import { clamp } from '#shared/clamp';
 import type { SentInspectRequest, SentInspectResult } from '#shared/inspect-overlay';
 import { neighborsOf } from '#shared/preview-inspect-render';
@@ -10,6 +11,7 @@ import {
 } from '#shared/preview-inspect-tiles';
 import { STALE_RENDER_REQUEST } from '#shared/preview-session-types';
 import type { Rect, Size } from '#shared/rect';
+import { blackenBesidePhoto } from '../beside-photo';
 import { inspectTileCache } from '../inspect-tile-cache';
 import { planFileView, type FileView } from './file-view';
 import { boundsOf, commonRect, gradeRect, gradeTiles, needsOfPiece, rowsOf, tileStore } from './grade-tiles';
@@ -76,6 +78,7 @@ export async function paintView(
     signal,
   };
   const rgb = await gradeRect(shown, tiles, work);
+  blackenBesidePhoto(rgb, shown, compose(source.photoToFrame, translation(-shown.x, -shown.y)));
   const onScreen = (pixels: number, perPreviewPixel: number) =>
     clamp(Math.round((pixels / perPreviewPixel) * screenScale), 1, pixels);
   const width = onScreen(shown.width, scale.x);

@@ -6,9 +6,10 @@ import {
 import { facePlacesOf } from '#shared/faces-by-place';
 import type { ProcessParams } from '#shared/process-params';
 import { stageEntry } from '#shared/stages';
-import { deliveredGeometry, geometryForOthers } from './framing';
+import { geometryForOthers } from './framing';
 import { captureLiveEdit, editedPhoto } from './live-edit';
 import { cachedPhotoEdit } from './photo-edit-cache';
+import { state } from './state';
 
 const knownEdit = (photoId: string) =>
   editedPhoto()?.id === photoId ? captureLiveEdit() : cachedPhotoEdit(photoId);
@@ -21,7 +22,7 @@ export function sharedBatchGrade() {
   return {
     params,
     facePlaces: facePlacesOf(edit),
-    geometry: geometryForOthers(deliveredGeometry()),
+    geometry: geometryForOthers(state.geometry),
     recipe: { autoColorApplied, manualDelta, aiAesthetic },
   };
 }

@@ -53,6 +53,7 @@ export async function applyChange({ rawChoices, ...change }: EditChange) {
 }
 
 function show({ display, ...grade }: Omit<EditChange, 'rawChoices'>) {
-  Object.assign(state, grade, display);
+  // A framing that comes with another step is taken back with that one.
+  Object.assign(state, grade, display, display && { framingsBefore: [], framingsUndone: [] });
   syncParamsFromLayers();
 }

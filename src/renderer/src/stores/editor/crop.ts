@@ -1,3 +1,4 @@
+import { watch } from 'vue';
 import {
   ASPECT_PRESETS,
   centeredCropForAspect,
@@ -18,7 +19,10 @@ import { lookAgainWhereNobodyWas } from './portrait';
 import { scheduleRender } from './render-schedule';
 import { state, type AdjustTab, type EditorState } from './state';
 
-type Framing = Pick<EditorState, 'geometry' | 'cropCommitted' | 'confirmedGeometry' | 'activeAdjustTab'>;
+type Framing = Pick<
+  EditorState,
+  'geometry' | 'cropCommitted' | 'activeAdjustTab' | 'framingsBefore' | 'framingsUndone'
+>;
 
 /** The canvas applies it, so that mostly nothing is rendered. */
 function reframe(changes: Partial<Framing>) {
@@ -34,8 +38,65 @@ function reframe(changes: Partial<Framing>) {
   if (positional && shown !== JSON.stringify(displayGeometry())) scheduleRender();
 }
 
-function change(geometry: Partial<EditGeometry>, more?: Partial<Framing>) {
-  if (liveParams()) reframe({ geometry: { ...state.geometry, ...geometry }, ...more });
+function change(geometry: Partial<EditGeometry>, more?: Partial<Framing>, run?: string) {
+  if (!liveParams()) return;
+  const next = { ...state.geometry, ...geometry };
+  reframe({ geometry: next, ...more, ...stepTo(next, run) });
+}
+
+// The framing is no part of the other steps: in the crop tool, the keys go through its own.
+
+const MAX_FRAMINGS = 30;
+/** A key that is held repeats faster. */
+const RUN_ENDS_MS = 600;
+
+/** What the hand is doing without a pause: that is one step. */
+let handRun: { name?: string; at: number } | null = null;
+watch(
+  () => state.pointerInteractionActive,
+  () => (handRun = null),
+  { flush: 'sync' },
+);
+
+function stepTo(next: EditGeometry, run?: string): Partial<Framing> {
+  const now = performance.now();
+  const goesOn =
+    run !== undefined &&
+    handRun?.name === run &&
+    (state.pointerInteractionActive || now - handRun.at < RUN_ENDS_MS);
+  handRun = { name: run, at: now };
+  if (goesOn || JSON.stringify(next) === JSON.stringify(state.geometry)) return {};
+  return {
+    framingsBefore: [...state.framingsBefore, state.geometry].slice(-MAX_FRAMINGS),
+    framingsUndone: [],
+  };
+}
+
+/** Answers whether there was anything to take back. */
+export function undoFraming(): boolean {
+  const { framingsBefore, framingsUndone, geometry } = state;
+  const before = framingsBefore.at(-1);
+  if (!before || !liveParams()) return false;
+  handRun = null;
+  reframe({
+    geometry: before,
+    framingsBefore: framingsBefore.slice(0, -1),
+    framingsUndone: [...framingsUndone, geometry],
+  });
+  return true;
+}
+
+export function redoFraming(): boolean {
+  const { framingsBefore, framingsUndone, geometry } = state;
+  const next = framingsUndone.at(-1);
+  if (!next || !liveParams()) return false;
+  handRun = null;
+  reframe({
+    geometry: next,
+    framingsBefore: [...framingsBefore, geometry],
+    framingsUndone: framingsUndone.slice(0, -1),
+  });
+  return true;
 }
 
 /** Crop and straightening belong to the frame as it stood. */
@@ -52,7 +113,7 @@ export function setStraightenDeg(degrees: number) {
 }
 
 export function setCropRect(crop: CropRect) {
-  change({ crop });
+  change({ crop }, {}, 'crop');
 }
 
 export function setAspectPreset(id: AspectPresetId) {
@@ -67,10 +128,9 @@ export function setAspectPreset(id: AspectPresetId) {
 
 /** The setter counts the black corners of a levelled photo in. */
 export function chooseAspect(id: AspectPresetId) {
-  setAspectPreset(id);
-  const ratio = cropRatio();
-  if (ratio && state.geometry.straightenDeg)
-    change({ crop: largestCrop(previewSize(), state.geometry, ratio) });
+  const ratio = cropRatio(id);
+  if (!ratio || !state.geometry.straightenDeg) return setAspectPreset(id);
+  change({ aspectPreset: id, crop: largestCrop(previewSize(), state.geometry, ratio) });
 }
 
 /** The geometry that levelling has led to, and where it began. */
@@ -80,7 +140,7 @@ let levelling: { from: EditGeometry; to: EditGeometry } | null = null;
 export function straightenPhoto(degrees: number) {
   const from = levelling?.to === state.geometry ? levelling.from : state.geometry;
   const straightenDeg = clampStraightenDeg(degrees);
-  change({ straightenDeg, crop: from.crop && cropAt(straightenDeg, from, from.crop) });
+  change({ straightenDeg, crop: from.crop && cropAt(straightenDeg, from, from.crop) }, {}, 'level');
   levelling = { from, to: state.geometry };
 }
 
@@ -93,14 +153,11 @@ function cropAt(straightenDeg: number, from: EditGeometry, crop: CropRect): Crop
 }
 
 export function beginCrop() {
-  const { geometry, cropCommitted } = liveDisplay();
-  const confirmedGeometry = cropCommitted ? geometry : null;
-  reframe({ activeAdjustTab: 'crop', cropCommitted: false, confirmedGeometry });
+  reframe({ activeAdjustTab: 'crop', cropCommitted: false });
 }
 
 export function setActiveAdjustTab(activeAdjustTab: AdjustTab) {
-  const leaves = activeAdjustTab !== 'crop';
-  reframe({ activeAdjustTab, ...(leaves && { cropCommitted: liveDisplay().cropCommitted }) });
+  reframe({ activeAdjustTab, ...(activeAdjustTab !== 'crop' && liveDisplay()) });
 }
 
 export function finishCrop() {

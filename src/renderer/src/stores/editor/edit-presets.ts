@@ -40,7 +40,7 @@ async function applyPreset(preset: EditPreset) {
     ...(categories.includes('color') && { manualDelta: manualDeltaOf(params) }),
     ...(geometry && {
       display: {
-        geometry: fittedToPhoto({ ...defaultGeometry(), ...geometry }),
+        geometry: fittedToPhoto({ ...defaultGeometry(), ...geometry, fromOtherPhoto: true }),
         cropCommitted: Boolean(geometry.crop),
       },
     }),

@@ -75,7 +75,7 @@ async function savedSyncSnapshot({ id, path }: LibraryPhoto): Promise<EditSyncSn
     params,
     facePlaces: facePlacesOf(edit),
     ...layers,
-    geometry,
+    geometry: { ...geometry, fromOtherPhoto: true },
     autoColorApplied,
     cropCommitted,
     ...rawChoicesOf(edit),

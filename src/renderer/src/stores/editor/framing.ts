@@ -2,7 +2,6 @@ import { fixedRatioOf, type CropRect, type EditGeometry } from '#shared/editor-t
 import { cropForShape, isLargestCrop, ratioOf, WHOLE_FRAME, withoutBlackCorners } from '#shared/crop-fit';
 import type { Size } from '#shared/rect';
 import { counters } from './counters';
-import { liveDisplay } from './live-edit';
 import { state } from './state';
 
 export const previewSize = (): Size => ({ width: state.previewWidth, height: state.previewHeight });
@@ -15,13 +14,7 @@ export const fittedToPhoto = (geometry: EditGeometry) =>
 export function geometryForOthers(geometry: EditGeometry): EditGeometry {
   const ownCorners =
     geometry.straightenDeg && !fixedRatioOf(geometry.aspectPreset) && isLargestCrop(previewSize(), geometry);
-  return ownCorners ? { ...geometry, crop: null } : geometry;
-}
-
-/** How the photo is delivered: a crop counts once it is confirmed. */
-export function deliveredGeometry(): EditGeometry {
-  const { geometry, cropCommitted } = liveDisplay();
-  return cropCommitted ? geometry : { ...geometry, crop: null };
+  return { ...geometry, ...(ownCorners && { crop: null }), fromOtherPhoto: true };
 }
 
 /** How the canvas turns and crops the photo; nothing while it shows the preview as it is. */
@@ -30,7 +23,7 @@ export function displayGeometry(): EditGeometry | null {
   const geometry =
     state.activeAdjustTab === 'crop'
       ? { ...state.geometry, crop: null }
-      : withoutBlackCorners(previewSize(), deliveredGeometry());
+      : withoutBlackCorners(previewSize(), state.geometry);
   const { rotation, straightenDeg, crop } = geometry;
   return rotation || straightenDeg || crop ? geometry : null;
 }

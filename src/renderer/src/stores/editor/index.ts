@@ -91,6 +91,8 @@ export const useEditorStore = defineStore('editor', () => {
     }),
     // Panels open and close at once.
     beginCrop: crop.beginCrop,
+    undoFraming: crop.undoFraming,
+    redoFraming: crop.redoFraming,
     closeFaceIdOverlay: faceReshape.closeFaceIdOverlay,
     setActiveAdjustTab: crop.setActiveAdjustTab,
     prepareAutoColor: aiColor.prepareAutoColor,

@@ -16,11 +16,8 @@ export function liveParams(): ProcessParams | null {
   return editedPhoto() && state.params;
 }
 
-/** Opening the crop tool takes the confirmation back, but only to look changes nothing. */
-const isCropConfirmed = () =>
-  state.cropCommitted || JSON.stringify(state.geometry) === JSON.stringify(state.confirmedGeometry);
-
-export const liveDisplay = () => ({ geometry: state.geometry, cropCommitted: isCropConfirmed() });
+/** A crop counts as it stands, also while its tool is open. */
+export const liveDisplay = () => ({ geometry: state.geometry, cropCommitted: state.geometry.crop !== null });
 
 /** None for a photo that isn't RAW. */
 export const liveRawChoices = () => (state.rawMeta ? rawChoicesOf(state) : counters.leftUnopened);

@@ -203,7 +203,7 @@ function showEdit(edit: PhotoEditSnapshot | null) {
     autoColorApplied: edit?.autoColorApplied ?? false,
     undoStack: edit?.undoHistory?.slice(-MAX_SAVED_UNDO_STEPS) ?? [],
     geometry: { ...defaultGeometry(), ...edit?.geometry },
-    cropCommitted: edit?.cropCommitted ?? false,
+    cropCommitted: Boolean(edit?.geometry.crop),
     faceGeoms: edit?.faceGeoms ?? null,
     awaitedFaces: edit?.awaitedFaces,
     faceGeomsStatus: edit?.faceGeoms?.length ? 'ready' : 'idle',

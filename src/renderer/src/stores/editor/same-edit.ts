@@ -43,11 +43,11 @@ export function isSameEdit(one: MaybeEdit, other: MaybeEdit): boolean {
   );
 }
 
-/** As it is delivered: a crop counts once it is confirmed. */
-function frameOf({ geometry, cropCommitted }: PhotoEditSnapshot) {
+/** As it is delivered. */
+function frameOf({ geometry }: PhotoEditSnapshot) {
   const { rotation, straightenDeg, crop } = { ...defaultGeometry(), ...geometry };
   const isWhole = !straightenDeg && crop && Math.min(crop.width, crop.height) >= 1;
-  return { rotation, straightenDeg, crop: cropCommitted && !isWhole ? crop : null };
+  return { rotation, straightenDeg, crop: isWhole ? null : crop };
 }
 
 /** Records are replaced when they change: painted masks are mostly the same ones, and not gone through. */

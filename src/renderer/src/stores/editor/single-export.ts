@@ -7,7 +7,6 @@ import { useBatchExportStore } from '../batch-export';
 import { useLibraryStore } from '../library';
 import { counters } from './counters';
 import { flushCurrentPhotoEdits } from './edit-cache';
-import { deliveredGeometry } from './framing';
 import { editedPhoto, liveParams } from './live-edit';
 import { cachedPhotoEdit } from './photo-edit-cache';
 import { isSameEdit } from './same-edit';
@@ -33,7 +32,7 @@ type Wanted = Pick<
 const exportLive = (params: ProcessParams, wanted: Wanted) =>
   api.editor.exportImage(
     params,
-    deliveredGeometry(),
+    state.geometry,
     wanted.format,
     wanted.quality,
     wanted.watermark,

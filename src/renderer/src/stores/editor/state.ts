@@ -63,8 +63,9 @@ const perPhoto = {
   undoStack: [] as readonly GradeSnapshot[],
   redoStack: [] as readonly GradeSnapshot[],
   pendingUndoBase: null as GradeSnapshot | null,
-  /** What was confirmed when the crop tool opened: until it changes, it still is. */
-  confirmedGeometry: null as EditGeometry | null,
+  /** The crop tool's own steps, oldest first. */
+  framingsBefore: [] as readonly EditGeometry[],
+  framingsUndone: [] as readonly EditGeometry[],
 
   zoomMode: 'fit' as 'fit' | 'custom',
   zoomPercent: 100,
@@ -129,6 +130,7 @@ const untilReplaced = {
   photoSwitchPhase: null as PhotoSwitchPhase | null,
   previewImageData: null as ImageData | null,
   geometry: defaultGeometry(),
+  /** False as well while the crop tool is open. */
   cropCommitted: false,
 };
 
