@@ -84,8 +84,9 @@ test('what a sync or a removal would wipe is known before', async () => {
   const wiped = (...categories: EditSyncCategory[]) =>
     done(editor.countEditsWipedBySync(['a', 'b', 'c'], categories));
   await open(a);
-  // What is on the photo without being seen is no edit.
+  // What is on the photo without being seen is no edit, such as what a look or a layer has left behind.
   void editor.patchParams({ clothingScope: 'upper', reshapeTarget: 'face' });
+  void editor.patchParams({ styleLutPath: null, styleLutIntensity: 0.58, localAdjustments: [] });
   expect(await wiped('color', 'portrait', 'image', 'clothing')).toBe(1);
   expect(await wiped('geometry')).toBe(1);
   expect(await wiped('portrait', 'clothing')).toBe(0);
