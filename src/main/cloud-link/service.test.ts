@@ -11,7 +11,7 @@ import {
   writeFile,
 } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { localOriginalName } from '#shared/album-photo-names';
 import { createBridgeRegistry } from '#shared/bridge/registry';
@@ -478,6 +478,37 @@ test('an album keeps its folder, shares it with nothing else, and waits for its 
   await rename(`${drive}-away`, drive);
   expect(await link.pollNow()).toMatchObject({ ok: true });
   expect(await photosIn(originalsDir!)).toEqual(album.names);
+});
+
+test("a folder to which the album's originals were moved is taken as it is, and only what is missing comes again", async () => {
+  const album = await newAlbum('搬家', ['a.jpg', 'b.jpg', 'c.jpg', 'd.jpg']);
+  const { link, downloaded } = openMachine(owner, 'moving');
+  const { originalsDir: home, retouchedDir } = (await link.bindAlbum(album)).data!;
+  await link.pollNow();
+  await mkdir(retouchedDir!);
+  const finished = join(retouchedDir!, album.names[0]);
+  await writeFile(finished, 'finished');
+  await link.upload(album.albumId, [{ localPath: finished, originalFileName: album.names[0] }]);
+
+  const drive = join(folder, 'new drive');
+  await mkdir(drive);
+  await rename(retouchedDir!, join(drive, basename(retouchedDir!)));
+  const moved = join(drive, '婚礼原图');
+  await rename(home!, moved);
+  await rm(join(moved, album.names[3]));
+  // Of another service, which began to count anew.
+  await mkdir(join(drive, '0'));
+  await writeFile(join(drive, '0', album.names[1]), 'another photo');
+  downloaded.length = 0;
+  expect((await link.bindAlbum({ ...album, downloadDir: drive })).data!.originalsDir).toBe(moved);
+  await link.pollNow();
+  expect(await photosIn(moved)).toEqual(album.names);
+  await vi.waitFor(() => expect(downloaded).toEqual([join(moved, album.names[3])]));
+
+  const elsewhere = join(folder, 'elsewhere');
+  await rename(moved, elsewhere);
+  await writeFile(join(elsewhere, 'own.jpg'), 'own');
+  expect((await link.bindAlbum({ ...album, downloadDir: elsewhere })).data!.originalsDir).toBe(elsewhere);
 });
 
 test('a rotated token ends nothing that is under way', async () => {

@@ -12,7 +12,7 @@ import {
   deriveCloudPhotoState,
   normalizeWorkflowStatus,
 } from '../utils/cloud-photo-state';
-import { nameInAlbum, takeNamesInAlbum, type AlbumHere } from '../utils/names-in-album';
+import { copiesOfOriginals, nameInAlbum, takeNamesInAlbum, type AlbumHere } from '../utils/names-in-album';
 
 /** That to which the open project's photos go. */
 function albumOfProject(): AlbumHere | null {
@@ -30,9 +30,32 @@ function cloudNames(): (photo: LibraryPhoto) => string {
 
 export const cloudFileName = (photo: LibraryPhoto): string => cloudNames()(photo);
 
+/** Those found last: whole lists are asked about photo by photo. */
+let copies: { among?: readonly LibraryPhoto[]; album?: string; found: ReadonlySet<string> } = {
+  found: new Set(),
+};
+
+/**
+ * Whether the open project has the photo itself as well, beside this copy: it must not take that one's place in the
+ * album.
+ */
+export function isCopyInAlbum(photo: LibraryPhoto): boolean {
+  const album = albumOfProject();
+  if (!album) return false;
+  const { photos } = useLibraryStore();
+  const place = `${album.albumId} ${album.folder}`;
+  if (copies.among !== photos || copies.album !== place) {
+    const present = photos.filter(({ missing }) => !missing);
+    copies = { among: photos, album: place, found: copiesOfOriginals(album, present) };
+  }
+  return copies.found.has(photo.path);
+}
+
 /** Whether the album has the photo as it is here, as far as this machine knows. */
 export const isInAlbum = (photo: LibraryPhoto): boolean =>
-  useCloudLinkStore().isPhotoUploaded(cloudFileName(photo)) && !useLibraryStore().isEditedSinceSent(photo.id);
+  useCloudLinkStore().isPhotoUploaded(cloudFileName(photo)) &&
+  !useLibraryStore().isEditedSinceSent(photo.id) &&
+  !isCopyInAlbum(photo);
 
 /** For a photo that is sent now: no other one may go under its name. */
 export function keepCloudFileName(photo: LibraryPhoto) {
@@ -42,7 +65,7 @@ export function keepCloudFileName(photo: LibraryPhoto) {
 
 const NONE: ReadonlySet<string> = new Set();
 
-/** By photo id, where each photo of the open project stands. */
+/** By photo id, where each photo of the open project stands. Copies don't go there. */
 export function useCloudPhotoStates(): ComputedRef<ReadonlyMap<string, CloudPhotoState>> {
   const workspace = useWorkspaceStore();
   const library = useLibraryStore();
@@ -53,11 +76,12 @@ export function useCloudPhotoStates(): ComputedRef<ReadonlyMap<string, CloudPhot
     const boundHere = cloudLink.isBoundTo(albumId);
     const meta = albumId === undefined ? undefined : cloudLink.photoMetaMap(albumId);
     const exported = new Set(library.exportedIds);
-    const names = library.photos.map(cloudNames());
+    const photos = library.photos.filter((photo) => !isCopyInAlbum(photo));
+    const names = photos.map(cloudNames());
     // Under the names that the library shows.
     const uploadedFileNames = new Set(boundHere ? names.filter(cloudLink.isPhotoUploaded) : []);
     return new Map(
-      library.photos.map((photo, index) => {
+      photos.map((photo, index) => {
         const fileName = names[index];
         const serverStatus = meta?.get(photoNameKey(fileName))?.status;
         const status = normalizeWorkflowStatus(serverStatus);

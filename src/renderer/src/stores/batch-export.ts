@@ -94,6 +94,12 @@ export const useBatchExportStore = defineStore('batchExport', () => {
     setHistory(history.value.map((row) => (row.id === jobId ? { ...row, ...fields } : row)));
   }
 
+  /** What came of its files afterwards. */
+  function addToMessage(jobId: string, text: string) {
+    const message = history.value.find(({ id }) => id === jobId)?.message;
+    patchHistory(jobId, { message: message ? `${message}，${text}` : text });
+  }
+
   function removeHistory(...jobIds: string[]) {
     setHistory(history.value.filter(({ id }) => !jobIds.includes(id)));
   }
@@ -338,6 +344,7 @@ export const useBatchExportStore = defineStore('batchExport', () => {
     failSingleExport,
     trackSingleExport,
     patchHistory,
+    addToMessage,
     removeHistory,
     clearFinishedHistory,
     reset,

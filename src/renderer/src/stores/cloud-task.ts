@@ -4,7 +4,7 @@ import type { LibraryPhoto } from '#shared/library-types';
 import { failureText } from '../lib/failure-text';
 import { loadStoredFlag, storeFlag } from '../lib/stored-value';
 import { showToast } from '../lib/toast';
-import { cloudFileName, isInAlbum, keepCloudFileName } from './album-progress';
+import { cloudFileName, isCopyInAlbum, isInAlbum, keepCloudFileName } from './album-progress';
 import { useCloudLinkStore } from './cloud-link';
 import { useEditorStore } from './editor';
 import { useLibraryStore } from './library';
@@ -142,7 +142,7 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
   function waitingIds(): string[] {
     const exported = new Set(library.exportedIds);
     const ids = library.sortedPhotos
-      .filter((photo) => !photo.missing && !isInAlbum(photo))
+      .filter((photo) => !photo.missing && !isInAlbum(photo) && !isCopyInAlbum(photo))
       .map(({ id }) => id);
     return [...ids.filter((id) => !exported.has(id)), ...ids.filter((id) => exported.has(id))];
   }
@@ -279,6 +279,10 @@ export const useCloudTaskStore = defineStore('cloud-task', () => {
     const folder = cloudLink.snapshot?.retouchedDir;
     if (!photo || !target || !folder) {
       lastError.value = photo ? '未绑定相册或修后图目录不可用' : '请先打开一张照片';
+      return;
+    }
+    if (isCopyInAlbum(photo)) {
+      lastError.value = '这是项目中相册原图的副本，请修图并回传原图';
       return;
     }
     keepCloudFileName(photo);

@@ -3,13 +3,14 @@ import { photoNameKey } from '#shared/album-photo-names';
 import type { CloudLinkBinding } from '#shared/cloud-link-types';
 import type { LibraryPhoto } from '#shared/library-types';
 import { cloudFileName } from '../../stores/album-progress';
+import { useBatchExportStore } from '../../stores/batch-export';
 import { useCloudLinkStore } from '../../stores/cloud-link';
 import { useEditorStore } from '../../stores/editor';
 import { useLibraryStore } from '../../stores/library';
 import { byPath } from '../../stores/library/merge';
 import { useWorkspaceStore } from '../../stores/workspace';
 import { askConfirm, showToast } from '../../ui';
-import { takeNamesInAlbum } from '../../utils/names-in-album';
+import { copiesOfOriginals, takeNamesInAlbum } from '../../utils/names-in-album';
 
 export interface ExportedPhoto {
   sourcePath: string;
@@ -21,6 +22,7 @@ export interface ExportedPhoto {
 /** Sending exported files to the bound album. Its folder for finished photos takes those without a watermark. */
 export function useAlbumUpload() {
   const cloudLink = useCloudLinkStore();
+  const exports = useBatchExportStore();
   const editor = useEditorStore();
   const library = useLibraryStore();
   const workspace = useWorkspaceStore();
@@ -73,16 +75,21 @@ export function useAlbumUpload() {
     return {
       destDir: (target && cloudLink.snapshot?.retouchedDir) || undefined,
 
-      async upload(photos: readonly ExportedPhoto[]) {
-        if (!target || photos.length === 0) return;
+      async upload(exported: readonly ExportedPhoto[], jobId?: string) {
+        if (!target || exported.length === 0) return;
         const { albumId, downloadDir: folder } = target;
         const obstacle = cloudLink.whatKeepsFrom(albumId);
         if (obstacle) {
           showToast(`${obstacle}，本次导出没有回传`, { tone: 'error', duration: 8000 });
           return;
         }
-        const sent = byPath(known);
-        const sources = photos.map(({ sourcePath: path }) => sent.get(path) ?? { path });
+        const listed = byPath(known);
+        const present = known.filter(({ missing }) => !missing);
+        const copies = copiesOfOriginals({ albumId, folder }, present);
+        const photos = exported.filter(({ sourcePath }) => !copies.has(sourcePath));
+        tellOfCopies(exported.length - photos.length, jobId);
+        if (photos.length === 0) return;
+        const sources = photos.map(({ sourcePath: path }) => listed.get(path) ?? { path });
         const names = takeNamesInAlbum({ albumId, folder }, sources);
         const jobs = photos.map(({ destPath, cleanPath }, index) => ({
           localPath: cleanPath ?? destPath,
@@ -97,6 +104,13 @@ export function useAlbumUpload() {
         if (!isComplete) showToast(cloudLink.message ?? '上传失败', { tone: 'error', duration: 8000 });
       },
     };
+  }
+
+  function tellOfCopies(count: number, jobId?: string) {
+    if (count === 0) return;
+    const text = `${count} 张是相册原图的副本，没有回传`;
+    if (jobId) exports.addToMessage(jobId, text);
+    showToast(text, { duration: 8000 });
   }
 
   return { album, isOn, lookForOthers, agreesToReplace, plan };

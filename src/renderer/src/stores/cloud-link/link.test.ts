@@ -102,7 +102,7 @@ test('the user hears of a photo that was refused long after it was finished, and
 test('downloads join the open project when they are its own', async () => {
   const project = { id: 'p', kind: 'cloud', cloudAlbumId: 3 } as ProjectRecord;
   Object.assign(useWorkspaceStore(), { projects: [project], activeProjectId: 'p' });
-  const added = vi.spyOn(useLibraryStore(), 'addPathsFromDrop').mockResolvedValue(undefined as never);
+  const added = vi.spyOn(useLibraryStore(), 'addDownloaded').mockResolvedValue();
   await useCloudLinkStore().bootstrap();
   registry.push('cloudLink:downloaded', { albumId: 4, paths: ['/b/2_a.jpg'] });
   registry.push('cloudLink:downloaded', { albumId: 3, paths: ['/a/1_a.jpg'] });

@@ -95,7 +95,7 @@ async function addDownloaded({ albumId, paths }: { albumId: number; paths: strin
     return workspace.noteOriginals(albumId, paths.length);
   }
   try {
-    await useLibraryStore().addPathsFromDrop(paths);
+    await useLibraryStore().addDownloaded(paths);
   } catch (error) {
     console.error('[cloud-link] import downloaded paths failed', error);
   }
@@ -162,6 +162,8 @@ export async function bindAlbum({ albumId, albumName }: Album, downloadDir?: str
   );
   if (!answer.ok) return false;
   applySnapshot(answer.data);
+  const { binding } = answer.data;
+  if (binding) useWorkspaceStore().followAlbumFolder(binding.albumId, binding.downloadDir);
   state.message = `已绑定「${albumName}」`;
   return true;
 }

@@ -4,6 +4,7 @@ import { failureText } from '../../lib/failure-text';
 import { showToast } from '../../lib/toast';
 import { useWorkspaceStore } from '../workspace';
 import { leftOutPaths } from '../workspace/records';
+import { followOriginals } from './album-originals';
 import { findLeft } from './left-places';
 import type { markActions, MarksThen } from './marks';
 import { asFound, asMissing, byPath, followFiles, inListOrder, isInFolder, mergePhotosByPath } from './merge';
@@ -146,8 +147,11 @@ export function loadingActions(
       if (!isCurrent()) return;
       state.scanElapsedMs.value = scan.elapsedMs;
       const hasLeft = await findLeft(photos.value, scan.photos, folder);
-      if (!isCurrent()) return;
-      const known = followFiles(photos.value, scan.photos, hasLeft);
+      // An album may have got another folder meanwhile, which is scanned next.
+      if (!isCurrent() || folderPath.value !== folder) return;
+      const { activeProject } = useWorkspaceStore();
+      const followed = followFiles(photos.value, scan.photos, hasLeft);
+      const known = followOriginals(activeProject, followed, scan.photos);
       const outside = known.filter(({ path }) => !isInFolder(path, folder));
       show(mergePhotosByPath(mergePhotosByPath(known, notRemoved(scan.photos)), outside));
       void sync(new Map([...marksOfList(), ...marksThen]));
@@ -249,9 +253,15 @@ export function loadingActions(
   function addPhotos(added: readonly LibraryPhoto[]) {
     if (added.length === 0) return;
     useWorkspaceStore().rememberAddedPaths(added.map(({ path }) => path));
-    const merged = mergePhotosByPath(photos.value, added);
-    if (merged.length === photos.value.length) return;
-    photos.value = inListOrder(merged, photos.value);
+    takeIn(added);
+  }
+
+  function takeIn(added: readonly LibraryPhoto[]) {
+    const before = byPath(photos.value);
+    const isNews = ({ path }: LibraryPhoto) => before.get(path)?.missing ?? !before.has(path);
+    if (!added.some(isNews)) return;
+    const known = followOriginals(useWorkspaceStore().activeProject, photos.value, added);
+    photos.value = inListOrder(mergePhotosByPath(known, added), photos.value);
     status.value = 'ready';
     void sync();
   }
@@ -309,6 +319,17 @@ export function loadingActions(
       if (!(await addWhenFound(choose, 'openPhotos')) && error.value) {
         showToast(error.value, { tone: 'error', duration: 3500 });
       }
+    },
+    /** Originals of the open album. Unlike what the user adds, they bring back nothing that was taken out. */
+    async addDownloaded(paths: readonly string[]) {
+      const isCurrent = followLoad();
+      const found = await api.library.resolvePaths([...paths]);
+      // Otherwise the album finds them when it is opened again.
+      if (isCurrent()) takeIn(notRemoved(found));
+    },
+    /** The album's originals come into another folder from now on. */
+    followFolder(folder: string) {
+      folderPath.value = folder;
     },
     async addPathsFromDrop(paths: readonly string[]): Promise<boolean> {
       if (paths.length === 0) return false;

@@ -4,6 +4,7 @@ import type { ProjectRecord } from '#shared/library-types';
 import { showToast } from '../../lib/toast';
 import { useAuthStore } from '../auth';
 import { useCloudLinkStore } from '../cloud-link';
+import { useLibraryStore } from '../library';
 import {
   cloudFields,
   cloudProjectId,
@@ -11,13 +12,14 @@ import {
   reconcileCloudProjectsForUser,
 } from './cloud-records';
 import type { lifecycleActions } from './lifecycle';
-import { persistProjects } from './records';
+import type { openingActions } from './opening';
+import { moveProject, persistProjects } from './records';
 import type { WorkspaceState } from './state';
 
 export function cloudAlbumActions(
   state: WorkspaceState,
   { find, beginEntering, closeProject, setProjectSubPage }: ReturnType<typeof lifecycleActions>,
-  openProject: (id: string) => Promise<void>,
+  { openProject, syncOpenProjectLibrary }: ReturnType<typeof openingActions>,
 ) {
   const { projects, activeProject } = state;
 
@@ -34,6 +36,7 @@ export function cloudAlbumActions(
     const fields = cloudFields(album, folder, userId);
     const known = find(id);
     if (known) {
+      moveProject(known, folder);
       Object.assign(known, fields);
       // What lies on this machine counts more than what the service reports.
       if (!known.photos?.length) known.photoCount = album.photoCount ?? known.photoCount;
@@ -82,6 +85,17 @@ export function cloudAlbumActions(
       state.activeCloudUserId.value = userId;
       const project = activeProject.value;
       if (project && !isProjectVisibleForCloudUser(project, userId)) closeProject();
+    },
+
+    /** Another folder was chosen for the album's originals, or the one to which the user has moved them. */
+    followAlbumFolder(albumId: number, folder: string) {
+      const project = find(cloudProjectId(albumId));
+      if (!project || project.path === folder) return;
+      moveProject(project, folder);
+      persistProjects(projects.value);
+      if (project !== activeProject.value) return;
+      useLibraryStore().followFolder(folder);
+      void syncOpenProjectLibrary(project.id);
     },
 
     async syncCloudProjectsFromAlbums(): Promise<ProjectRecord[]> {

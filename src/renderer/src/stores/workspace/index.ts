@@ -19,7 +19,7 @@ export const useWorkspaceStore = defineStore('workspace', () => {
   const state = createWorkspaceState();
   const lifecycle = lifecycleActions(state);
   const opening = openingActions(state, lifecycle);
-  const cloudAlbums = cloudAlbumActions(state, lifecycle, opening.openProject);
+  const cloudAlbums = cloudAlbumActions(state, lifecycle, opening);
 
   // While the login page shows, the open album waits for its account; another one must not find it.
   const auth = useAuthStore();

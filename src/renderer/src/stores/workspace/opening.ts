@@ -4,6 +4,7 @@ import { isPhotoFile } from '#shared/photo-files';
 import { pathBasename } from '../../lib/project-naming';
 import { useCloudLinkStore } from '../cloud-link';
 import { useLibraryStore } from '../library';
+import { followOriginals } from '../library/album-originals';
 import { findLeft } from '../library/left-places';
 import {
   asFound,
@@ -136,15 +137,17 @@ export function openingActions(
     return photos;
   }
 
-  async function rescanFolder(project: ProjectRecord, known: readonly LibraryPhoto[]) {
-    const removed = leftOutPaths(project);
+  async function rescanFolder(project: ProjectRecord, listed: readonly LibraryPhoto[]) {
     const isOutside = (path: string) => !isInFolder(path, project.path);
     const scan = await api.library.scanFolder(project.path);
     const outsideSources = (project.sources ?? []).filter(isOutside);
     const outside = outsideSources.length > 0 ? await api.library.resolvePaths(outsideSources) : [];
+    const hasLeft = await findLeft(listed, scan.photos, project.path);
+    const known = followOriginals(project, followFiles(listed, scan.photos, hasLeft), scan.photos);
+    const removed = leftOutPaths(project);
     const found = [...scan.photos, ...known.filter(({ path }) => isOutside(path)), ...outside];
     const photos = mergePhotosByPath(
-      followFiles(known, scan.photos, await findLeft(known, scan.photos, project.path)),
+      known,
       found.filter(({ path }) => !removed.has(path)),
     );
     const external = photos.filter(({ path }) => isOutside(path)).length;

@@ -2,7 +2,9 @@ import { markRaw, toRaw } from 'vue';
 import type { LibraryPhoto, ProjectRecord, ProjectSourceMode } from '#shared/library-types';
 import { toBase64Url } from '#shared/photo-id';
 import { loadStored, setAside, store } from '../../lib/stored-value';
-import { snapshotPhotos } from '../library/merge';
+import { learnOriginals } from '../../utils/names-in-album';
+import { albumOf } from '../library/album-originals';
+import { isInFolder, snapshotPhotos } from '../library/merge';
 
 export const PROJECTS_STORAGE_KEY = 'pellux-studio.projects.v1';
 /** Enough for the home page and for most projects; the index holds the rest. */
@@ -66,6 +68,17 @@ export function persistProjectsSoon(projects: () => readonly ProjectRecord[]) {
   setTimeout(() => persistProjects(projects()), 0);
 }
 
+/** Its photos come along, and what was taken out stays out. */
+export function moveProject(project: ProjectRecord, folder: string) {
+  const { path, removedPaths } = project;
+  if (path === folder) return;
+  project.removedPaths = removedPaths?.map((removed) =>
+    isInFolder(removed, path) ? folder + removed.slice(path.length) : removed,
+  );
+  project.path = folder;
+  project.sources = [folder];
+}
+
 /** What a scan of the project's folder must not bring in. */
 export const leftOutPaths = (project?: Pick<ProjectRecord, 'removedPaths' | 'exportedPaths'> | null) =>
   new Set([...(project?.removedPaths ?? []), ...(project?.exportedPaths ?? [])]);
@@ -86,12 +99,14 @@ export function photosSeedForLocalStorage(photos: readonly LibraryPhoto[]): Libr
   return markRaw(snapshotPhotos(photos.slice(0, LOCAL_STORAGE_PHOTO_SEED)));
 }
 
-/** Writes onto the record what it tells of its photo list. */
+/** Writes onto the record what it tells of its photo list, and notes how an album calls its originals. */
 export function describeList(
   project: ProjectRecord,
   photos: readonly LibraryPhoto[],
   exportedIds: readonly string[],
 ): void {
+  const album = albumOf(project);
+  if (album) learnOriginals(album, photos);
   const present = photos.filter(({ missing }) => !missing);
   const exported = new Set(exportedIds);
   project.photos = photosSeedForLocalStorage(photos);
