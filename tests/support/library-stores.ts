@@ -40,6 +40,7 @@ export function startFakePage() {
     registerCovers: vi.fn(async () => {}),
     openPhotos: vi.fn(async (): Promise<LibraryPhoto[] | null> => null),
     readPhotoIndex: vi.fn(async (id: string) => indexes.get(id) ?? null),
+    rescuePhotoIndex: vi.fn(async (): Promise<LibraryPhoto[] | null> => null),
     writePhotoIndex: vi.fn(async (id: string, photos: LibraryPhoto[]) => void indexes.set(id, photos)),
     changePhotoIndex: vi.fn(async (id: string, fingerprint: string, change: PhotoListChange) => {
       const before = indexes.get(id);

@@ -15,6 +15,7 @@ import type { ShellFolders } from '#shell/port';
 import { readIfThere } from '#shell/read-if-there';
 import { replaceFile } from '#shell/replace-file';
 import { defaultProcessParams } from '#pellux-native';
+import { asideOf } from '../aside';
 import { inTurn } from '../file-turns';
 
 export const photoEditFolder = ({ data }: Pick<ShellFolders, 'data'>) => join(data, 'photo-edits');
@@ -139,7 +140,7 @@ function isLike(stored: unknown, example: unknown): boolean {
 }
 
 async function setAside(file: string) {
-  const aside = file.replace(/\.json$/, `.unreadable-${Date.now()}.json`);
+  const aside = asideOf(file);
   try {
     await rename(file, aside);
     console.error(`[editor] an edit that could not be read was kept as ${aside}`);

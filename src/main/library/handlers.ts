@@ -12,6 +12,7 @@ import {
   parsePhotoIndex,
   photoIndexPath,
   readPhotoIndexText,
+  rescuePhotoIndex,
   writePhotoIndex,
 } from './photo-index-cache';
 import type { PhotoThumbRegistry } from './photo-thumb-registry';
@@ -84,6 +85,10 @@ export function libraryHandlers(
         if (photos) register(projectId, photos);
       });
       return fromJson<LibraryPhoto[]>(text);
+    },
+    async 'library:rescuePhotoIndex'(projectId) {
+      const photos = await rescuePhotoIndex(indexFolder, projectId);
+      return photos && register(projectId, photos);
     },
     'library:writePhotoIndex': keepList,
     async 'library:changePhotoIndex'(projectId, fingerprintBefore, change) {

@@ -1,8 +1,10 @@
 import { createHash } from 'node:crypto';
+import { copyFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { LibraryPhoto } from '#shared/library-types';
 import { readIfThere } from '#shell/read-if-there';
 import { replaceFile } from '#shell/replace-file';
+import { asideOf } from '../aside';
 import { inTurn } from '../file-turns';
 
 /** What file systems allow for one name. */
@@ -31,7 +33,35 @@ export async function readPhotoIndexText(folder: string, projectId: string): Pro
   return readIfThere(photoIndexPath(folder, projectId));
 }
 
-/** A damaged index counts as missing: the next list of the project takes its place. */
+/** What can still be read of a damaged index, which is kept aside. Null when there is none. */
+export function rescuePhotoIndex(folder: string, projectId: string): Promise<LibraryPhoto[] | null> {
+  const path = photoIndexPath(folder, projectId);
+  return inTurn(path, async () => {
+    const text = await readIfThere(path);
+    const whole = text && parsePhotoIndex(text);
+    if (!text || whole) return whole;
+    const photos = readableEntries(text.toString());
+    await copyFile(path, asideOf(path));
+    await replaceFile(path, JSON.stringify(photos));
+    return photos;
+  });
+}
+
+/** Each entry begins alike. In a file's name, the quotes would be escaped. */
+function readableEntries(text: string): LibraryPhoto[] {
+  return text
+    .split(/(?=\{"id":")/)
+    .flatMap((entry) => {
+      try {
+        return [JSON.parse(entry.replace(/[,\]]$/, '')) as LibraryPhoto];
+      } catch {
+        return [];
+      }
+    })
+    .filter(({ id, path }) => id && path);
+}
+
+/** Null when the index is damaged. */
 export function parsePhotoIndex(text: Buffer): LibraryPhoto[] | null {
   try {
     const photos: unknown = JSON.parse(text.toString());

@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
@@ -7,7 +7,7 @@ import { photoIdForPath } from '#shared/photo-id';
 import { fingerprintOfList } from '#shared/photo-list-change';
 import type { DesktopShell } from '#shell/port';
 import { libraryHandlers } from './handlers';
-import { photoIndexPath, readPhotoIndexRaw, writePhotoIndex } from './photo-index-cache';
+import { photoIndexPath, readPhotoIndexRaw, rescuePhotoIndex, writePhotoIndex } from './photo-index-cache';
 import { PhotoThumbRegistry } from './photo-thumb-registry';
 import { resolveThumbnailRequest } from './thumb-protocol';
 
@@ -38,6 +38,21 @@ describe('the index of a project', () => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
     await writeFile(photoIndexPath(folder, 'p'), '[{"id":');
     expect(await readPhotoIndexRaw(folder, 'p')).toBeNull();
+  });
+
+  test('is read as far as it can be when it is damaged, and kept as it was', async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    const photos = [photo(1), photo(2, '/a/{"id":".jpg'), photo(3), photo(4)];
+    const whole = JSON.stringify(photos);
+    const path = photoIndexPath(folder, 'p');
+    expect(await rescuePhotoIndex(folder, 'p')).toBeNull();
+    // A power cut may leave a hole, or no end.
+    const damaged = whole.replace(photo(3).path, '\0\0\0').slice(0, -5);
+    await writeFile(path, damaged);
+    expect(await rescuePhotoIndex(folder, 'p')).toEqual(photos.slice(0, 2));
+    expect(await readPhotoIndexRaw(folder, 'p')).toEqual(photos.slice(0, 2));
+    const [aside] = (await readdir(folder)).filter((name) => name !== 'p.json');
+    expect(await readFile(join(folder, aside), 'utf8')).toBe(damaged);
   });
 
   test('has a name that every file system takes, its own for each project', async () => {

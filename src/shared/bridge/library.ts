@@ -13,6 +13,8 @@ export const library = {
   registerCovers: request<void>()((photos: LibraryPhoto[]) => [photos]),
   /** Null for a project without an index. */
   readPhotoIndex: request<LibraryPhoto[] | null>()((projectId: string) => [projectId]),
+  /** What can still be read of a damaged index, which is kept aside. Null when there is none. */
+  rescuePhotoIndex: request<LibraryPhoto[] | null>()((projectId: string) => [projectId]),
   writePhotoIndex: request<void>()((projectId: string, photos: LibraryPhoto[]) => [projectId, photos]),
   /** For a long list, of which little has changed. False when the main process holds another one than the page. */
   changePhotoIndex: request<boolean>()(

@@ -376,6 +376,62 @@ describe('an open project', () => {
   });
 });
 
+describe('the list of a large project', () => {
+  const start = async () => {
+    page.addFiles(...Array.from({ length: 400 }, (_, i) => `/big/${i}.jpg`));
+    await useWorkspaceStore().createProjectFromPath('/big');
+    const id = useWorkspaceStore().activeProjectId!;
+    const last = useLibraryStore().photos[399].id;
+    useLibraryStore().setRating(last, 5);
+    await settled();
+    return { id, last };
+  };
+  const ratings = () => useLibraryStore().photos.map(({ id }) => useLibraryStore().markFor(id).rating);
+
+  test('is neither written nor joined by others until its index could be read', async () => {
+    vi.useFakeTimers({ shouldAdvanceTime: true });
+    const { id, last } = await start();
+    const stored = page.indexes.get(id)!;
+    page.library.readPhotoIndex.mockRejectedValue(new Error('EIO'));
+    await reopen(id);
+    expect(shown()).toHaveLength(300);
+    expect(toasts.at(-1)?.text).toContain('先显示前 300 张');
+    const library = useLibraryStore();
+    expect(await library.addPathsFromDrop(['/big/399.jpg'])).toBe(false);
+    library.removePhotoFromProject(library.photos[0].id);
+    await useWorkspaceStore().backToHome();
+    await expect(useWorkspaceStore().addPhotosToProject(id, ['/other/x.jpg'])).rejects.toThrow(
+      '暂时无法读取',
+    );
+    await useWorkspaceStore().refreshProjects();
+    await useWorkspaceStore().createProjectFromPath('/big');
+    expect(useWorkspaceStore().importDialog.error).toContain('暂时无法读取');
+    expect(page.indexes.get(id)).toBe(stored);
+
+    await reopen(id);
+    useLibraryStore().removePhotoFromProject(useLibraryStore().photos[1].id);
+    page.library.readPhotoIndex.mockImplementation(async () => stored);
+    await vi.advanceTimersByTimeAsync(6000);
+    vi.useRealTimers();
+    await settled();
+    expect(shown()).toHaveLength(398);
+    expect(useLibraryStore().photos.at(-1)!.id).toBe(last);
+    expect(ratings().at(-1)).toBe(5);
+    expect(page.indexes.get(id)).toHaveLength(398);
+  });
+
+  test('goes on with what can be read of a damaged index', async () => {
+    const { id, last } = await start();
+    const rest = page.indexes.get(id)!.slice(350);
+    page.indexes.delete(id);
+    page.library.rescuePhotoIndex.mockResolvedValueOnce(rest);
+    await reopen(id);
+    expect(toasts.at(-1)?.text).toContain('原文件已另存');
+    expect(shown()).toHaveLength(400);
+    expect(useLibraryStore().photos[399].id).toBe(last);
+  });
+});
+
 test('what was sent to an album before does not have the next client’s photos sent there', async () => {
   const cloudLink = useCloudLinkStore();
   cloudLink.setExportAndUpload(true);

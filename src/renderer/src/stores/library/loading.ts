@@ -257,6 +257,10 @@ export function loadingActions(
   }
 
   function takeIn(added: readonly LibraryPhoto[]) {
+    const { unreadProjectId, activeProjectId } = useWorkspaceStore();
+    if (unreadProjectId && unreadProjectId === activeProjectId) {
+      throw new Error('项目的照片列表还没有读全，请稍后再添加');
+    }
     const before = byPath(photos.value);
     const isNews = ({ path }: LibraryPhoto) => before.get(path)?.missing ?? !before.has(path);
     if (!added.some(isNews)) return;
@@ -326,6 +330,12 @@ export function loadingActions(
       const found = await api.library.resolvePaths([...paths]);
       // Otherwise the album finds them when it is opened again.
       if (isCurrent()) takeIn(notRemoved(found));
+    },
+    /** The whole list takes the place of its beginning, but for what the user has taken out meanwhile. */
+    completeList(whole: readonly LibraryPhoto[]) {
+      const shown = byPath(photos.value);
+      photos.value = migrate(notRemoved(whole)).photos.map((photo) => shown.get(photo.path) ?? photo);
+      void sync();
     },
     /** The album's originals come into another folder from now on. */
     followFolder(folder: string) {

@@ -44,6 +44,7 @@ export function lifecycleActions(state: WorkspaceState) {
   async function syncActiveProjectLibrary(marksThen = useLibraryStore().marksOfList()): Promise<void> {
     const project = activeProject.value;
     if (!project) return;
+    if (project.id === state.unreadProjectId.value) return persist();
     const { photos, exportedIds } = useLibraryStore();
     describeList(project, photos, exportedIds);
     project.updatedAt = Date.now();

@@ -2,6 +2,7 @@ import { useThrottleFn } from '@vueuse/core';
 import type { LibraryPhoto, ProjectRecord } from '#shared/library-types';
 import { isPhotoFile } from '#shared/photo-files';
 import { pathBasename } from '../../lib/project-naming';
+import { showToast } from '../../lib/toast';
 import { useCloudLinkStore } from '../cloud-link';
 import { useLibraryStore } from '../library';
 import { followOriginals } from '../library/album-originals';
@@ -30,6 +31,7 @@ import type { WorkspaceState } from './state';
 
 /** Originals come second by second; each count looks through the album's folder. */
 const COUNT_EVERY_MS = 3000;
+const READ_AGAIN_MS = 5000;
 
 /** A project opens with what is known of it; the disk is asked afterwards. */
 export function openingActions(
@@ -37,12 +39,14 @@ export function openingActions(
   { find, beginEntering, backToHome }: ReturnType<typeof lifecycleActions>,
 ) {
   const { projects, activeProjectId } = state;
+  let readAgain: ReturnType<typeof setTimeout> | undefined;
 
   /** False when the user has gone elsewhere meanwhile. */
   async function enterProject(
     id: string,
     photos: readonly LibraryPhoto[],
     isWanted: () => boolean,
+    isWhole = true,
   ): Promise<boolean> {
     const library = useLibraryStore();
     const project = find(id)!;
@@ -50,8 +54,10 @@ export function openingActions(
     if (project.kind !== 'cloud') useCloudLinkStore().setExportAndUpload(false);
     // Before the list changes: whatever is synced from now on belongs to this project.
     activeProjectId.value = id;
+    state.unreadProjectId.value = isWhole ? null : id;
     library.hydrateFromCache(project.path, photos);
-    if (library.photos.length > 0 && !isIndexed(id, library.photos)) {
+    if (!isWhole) await api.library.registerCovers(library.photos);
+    else if (library.photos.length > 0 && !isIndexed(id, library.photos)) {
       await persistProjectPhotoIndex(id, library.photos);
     }
     if (!isWanted()) return false;
@@ -71,8 +77,14 @@ export function openingActions(
     if (!project || project.deletedAt) return;
     if (activeProjectId.value && activeProjectId.value !== id) await backToHome();
     const isWanted = beginEntering();
-    const photos = await storedPhotos(project);
-    if (!isWanted() || !(await enterProject(id, photos, isWanted))) return;
+    const photos = await storedPhotos(project).catch(() => null);
+    if (!isWanted()) return;
+    const shown = photos ?? project.photos ?? [];
+    if (!(await enterProject(id, shown, isWanted, photos !== null))) return;
+    if (!photos) {
+      const text = `项目的照片列表暂时无法读取，先显示前 ${useLibraryStore().photos.length} 张，稍后自动重试`;
+      showToast(text, { tone: 'error', duration: 8000 });
+    }
     project.updatedAt = Date.now();
     persistProjectsSoon(() => projects.value);
     void syncOpenProjectLibrary(id);
@@ -85,6 +97,7 @@ export function openingActions(
     if (!project || !isOpen()) return;
     const library = useLibraryStore();
     const mode = projectSourceMode(project);
+    if (state.unreadProjectId.value === id && !(await readRest(project))) return;
     try {
       if (mode === 'folder') await library.refreshFolderInBackground(project.path);
       else await library.refreshSelectionInBackground(await sourcesOf(project));
@@ -96,6 +109,23 @@ export function openingActions(
       );
     } catch (error) {
       console.error('[workspace] syncOpenProjectLibrary failed:', project.path, error);
+    }
+  }
+
+  /** False when the project was left, or its index still can't be read: then it is tried again. */
+  async function readRest(project: ProjectRecord): Promise<boolean> {
+    const isWaiting = () =>
+      state.unreadProjectId.value === project.id && activeProjectId.value === project.id;
+    try {
+      const whole = await storedPhotos(project);
+      if (!isWaiting()) return false;
+      state.unreadProjectId.value = null;
+      useLibraryStore().completeList(whole);
+      return true;
+    } catch {
+      clearTimeout(readAgain);
+      readAgain = setTimeout(() => isWaiting() && void syncOpenProjectLibrary(project.id), READ_AGAIN_MS);
+      return false;
     }
   }
 
@@ -220,7 +250,7 @@ export function openingActions(
         console.error('[workspace] hydrateHomeThumbRegistry failed:', error);
       }
       // Where the first hundreds of photos are gone, the covers come after them.
-      for (const project of elsewhere) await storedPhotos(project);
+      for (const project of elsewhere) await storedPhotos(project).catch(() => {});
     },
   };
 }

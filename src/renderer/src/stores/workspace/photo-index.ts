@@ -1,9 +1,13 @@
 import type { LibraryPhoto, ProjectRecord } from '#shared/library-types';
 import { describeListChange, fingerprintOfList, isSamePhoto } from '#shared/photo-list-change';
 import { tellStorageFailure } from '../../lib/stored-value';
-import { snapshotPhoto, snapshotPhotos } from '../library/merge';
+import { showToast } from '../../lib/toast';
+import { mergePhotosByPath, snapshotPhoto, snapshotPhotos } from '../library/merge';
 
-/** The project's whole list: of a large project the record holds only the beginning. */
+/**
+ * The project's whole list: of a large project the record holds only the beginning. Fails when the index can't be read
+ * now: marks and edits hang on the ids in it, so the beginning must never be taken for all of it.
+ */
 export async function storedPhotos({
   id,
   photos = [],
@@ -12,29 +16,33 @@ export async function storedPhotos({
   if (photos.length >= photoCount) return photos;
   const newest = () => unwritten.get(id)?.photos;
   if (newest()) return [...newest()!];
-  try {
-    const index = await readIndex(id);
-    // It may have changed meanwhile.
-    if (newest()) return [...newest()!];
-    if (index && index.length > photos.length) {
-      lastIndex = served = { projectId: id, photos: index, written: Promise.resolve() };
-      return index;
-    }
-  } catch (error) {
-    console.error('[workspace] readPhotoIndex failed:', id, error);
+  const index = await readIndex(id);
+  // It may have changed meanwhile.
+  if (newest()) return [...newest()!];
+  if (Array.isArray(index)) {
+    if (index.length <= photos.length) return photos;
+    lastIndex = served = { projectId: id, photos: index, written: Promise.resolve() };
+    return index;
   }
-  return photos;
+  const rescued = await api.library.rescuePhotoIndex(id);
+  if (!rescued) return photos;
+  showToast('项目的照片列表有损坏，已恢复其中可读取的部分，原文件已另存', { tone: 'error', duration: 8000 });
+  return mergePhotosByPath(photos, rescued);
 }
 
 const READ_AGAIN_MS = 300;
 
-/** Twice, since the beginning of the list would be written in its place: another program may just hold the file. */
+/** Twice: another program may just hold the file. */
 async function readIndex(id: string): Promise<LibraryPhoto[] | null> {
+  const read = () => api.library.readPhotoIndex(id);
   try {
-    return await api.library.readPhotoIndex(id);
-  } catch {
-    await new Promise((resolve) => setTimeout(resolve, READ_AGAIN_MS));
-    return api.library.readPhotoIndex(id);
+    return await read().catch(async () => {
+      await new Promise((resolve) => setTimeout(resolve, READ_AGAIN_MS));
+      return read();
+    });
+  } catch (error) {
+    console.error('[workspace] readPhotoIndex failed:', id, error);
+    throw new Error('项目的照片列表暂时无法读取，请稍后再试', { cause: error });
   }
 }
 

@@ -44,6 +44,11 @@ export function createWorkspaceState() {
     projectSubPage: ref<ProjectSubPage>('retouch'),
     projects,
     activeCloudUserId,
+    /**
+     * The open project as long as its index can't be read: it shows the beginning of its list, which must not be
+     * stored, nor joined by photos that may be in the rest of it.
+     */
+    unreadProjectId: ref<string | null>(null),
     importDialog: ref<ImportState>({ ...EMPTY_IMPORT_DIALOG }),
     /** Grows with each accepted request to export photos and upload them. */
     batchExportUploadNonce: ref(0),
