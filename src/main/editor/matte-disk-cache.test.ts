@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync, truncateSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
@@ -42,11 +42,24 @@ test('what a model found comes back, for the same photo and model alone', async 
     expect(await disk.readDiskFinding(kind, photo, model)).toBeUndefined();
 });
 
-test('a cut file counts as missing, and without a folder nothing is kept', async () => {
+test('a damaged file counts as missing, and without a folder nothing is kept', async () => {
   const key = keyOf('/photos/a.jpg');
-  await disk.writeDiskFinding('sky', key, 'sky.onnx', sky);
-  truncateSync(join(folder, readdirSync(folder)[0]), 20);
-  expect(await disk.readDiskFinding('sky', key, 'sky.onnx')).toBeUndefined();
+  const damages = [
+    (file: string) => truncateSync(file, 20),
+    (file: string) => writeFileSync(file, readFileSync(file).fill(0, 30)),
+    // In the middle of the plane, where nothing else would tell.
+    (file: string) =>
+      writeFileSync(
+        file,
+        readFileSync(file).map((byte) => (byte === 64 ? 65 : byte)),
+      ),
+  ];
+  for (const damage of damages) {
+    await disk.writeDiskFinding('sky', key, 'sky.onnx', sky);
+    expect(await disk.readDiskFinding('sky', key, 'sky.onnx')).toBeDefined();
+    damage(join(folder, readdirSync(folder)[0]));
+    expect(await disk.readDiskFinding('sky', key, 'sky.onnx')).toBeUndefined();
+  }
   disk.configureMatteDiskCache(null);
   await disk.writeDiskFinding('sky', key, 'sky.v2.onnx', sky);
   expect(readdirSync(folder)).toHaveLength(1);

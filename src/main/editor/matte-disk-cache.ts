@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { deserialize, serialize } from 'node:v8';
+import { crc32 } from 'node:zlib';
 import { GIB } from '#shared/byte-units';
 import { errorMessage } from '#shared/error-message';
 import type { ClothingMatte, MattePlane } from '#shared/matte-types';
@@ -12,11 +13,13 @@ import { dequantizeU8ToUnitInterval, quantizeUnitIntervalToU8 } from './unit-byt
 export { dequantizeU8ToUnitInterval, quantizeUnitIntervalToU8 };
 
 /** Another one for each change of a model, of what it is shown or of how its answer is kept. */
-export const MATTE_DISK_PREPROCESS_VERSION = 'u8-3';
+export const MATTE_DISK_PREPROCESS_VERSION = 'u8-4';
 
 /** What models found in some thousand photos. */
 const MAX_BYTES = 2 * GIB;
 const TRIM_EVERY = 100;
+/** Nothing is flushed here: after a power cut, a file may have its length and other bytes, which would look like a matte. */
+const CHECKSUM_BYTES = 4;
 
 let folder: string | null = null;
 let written = 0;
@@ -35,7 +38,10 @@ export async function readDiskFinding(
   const path = pathOf(kind, photo, model);
   if (!path) return undefined;
   try {
-    const found = unpack(deserialize(await readFile(path)));
+    const file = await readFile(path);
+    const content = file.subarray(CHECKSUM_BYTES);
+    if (file.readUInt32LE() !== crc32(content)) return undefined;
+    const found = unpack(deserialize(content));
     // Many systems don't note by themselves when a file was read.
     const now = new Date();
     await utimes(path, now, now);
@@ -63,7 +69,10 @@ export async function writeDiskFinding(kind: string, photo: string, model: strin
   const temporary = join(folder, `${randomUUID()}.tmp`);
   try {
     await mkdir(folder, { recursive: true });
-    await writeFile(temporary, serialize(pack(found)));
+    const content = serialize(pack(found));
+    const checksum = Buffer.alloc(CHECKSUM_BYTES);
+    checksum.writeUInt32LE(crc32(content));
+    await writeFile(temporary, [checksum, content]);
     await rename(temporary, path);
     if (written++ % TRIM_EVERY === 0) await trimFolder(folder, MAX_BYTES);
   } catch (error) {
