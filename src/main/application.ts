@@ -11,6 +11,7 @@ import {
   packagedUpdateFeedPath,
   resolveUpdateDownloadChannel,
 } from '#shared/update-feed';
+import { removeAbandonedBelow } from '#shell/left-behind';
 import type { DesktopShell } from '#shell/port';
 import { version } from '../../package.json';
 import { aiRuntimeHandlers } from './ai/handlers';
@@ -124,6 +125,7 @@ export async function openApplication(shell: DesktopShell) {
   serveConnection(bridge, window.connection);
   await window.loaded;
   if (application) removeBrokenOffCopies(application);
+  void removeAbandonedBelow(shell.folders.data);
   void updater.check();
   warmUpDecodeChild();
   warmUpLibraryProcesses();

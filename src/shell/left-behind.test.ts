@@ -2,7 +2,7 @@ import * as fs from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { removeAbandoned } from './left-behind';
+import { removeAbandoned, removeAbandonedBelow } from './left-behind';
 
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof fs>();
@@ -37,4 +37,19 @@ test('in a folder that others share, only half-written files of the user go, how
   expect((await fs.readdir(folder)).sort()).toEqual(kept.map((name) => `.pellux-${name}.tmp`));
   expect(await fs.readdir(pictures)).toEqual(['a.jpg']);
   await rm(root, { recursive: true });
+});
+
+test('writes that were killed leave nothing below the data folder, and those of this run go on', async () => {
+  const root = await fs.mkdtemp(join(tmpdir(), 'pellux-left-'));
+  const edits = join(root, 'photo-edits');
+  await fs.mkdir(edits);
+  for (const folder of [root, edits]) {
+    for (const name of ['.pellux-old.tmp', '.pellux-new.tmp', 'edit.json'])
+      await fs.writeFile(join(folder, name), '');
+    await fs.utimes(join(folder, '.pellux-old.tmp'), 0, 0);
+  }
+  await removeAbandonedBelow(root);
+  expect((await fs.readdir(edits)).sort()).toEqual(['.pellux-new.tmp', 'edit.json']);
+  expect(await fs.readdir(root)).toHaveLength(3);
+  await fs.rm(root, { recursive: true });
 });

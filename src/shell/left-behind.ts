@@ -1,4 +1,4 @@
-import { lstat, readdir, rm } from 'node:fs/promises';
+import { lstat, opendir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorMessage } from '#shared/error-message';
 import { isTemporary, throughTemporaryFile } from './replace-file';
@@ -23,6 +23,23 @@ export async function removeLeftBehind(path: string, kind: Kind, owner: number, 
 
 const tellThatItStays = (error: unknown) =>
   console.warn('[shell] what an earlier run left stays:', errorMessage(error));
+
+/** In the folder and all below it. */
+export async function removeAbandonedBelow(folder: string) {
+  const folders: string[] = [];
+  let hasAny = false;
+  try {
+    // Tens of thousands of edits may lie there: all their names at once would hold up the event loop.
+    for await (const entry of await opendir(folder, { bufferSize: 256 })) {
+      if (entry.isDirectory()) folders.push(join(folder, entry.name));
+      hasAny ||= isTemporary(entry.name);
+    }
+  } catch (error) {
+    return tellThatItStays(error);
+  }
+  if (hasAny) await removeAbandoned(folder);
+  for (const each of folders) await removeAbandonedBelow(each);
+}
 
 /** What was being written, under a temporary name, when the application was killed. */
 export async function removeAbandoned(folder: string, kind: Kind = 'file') {
