@@ -22,9 +22,10 @@ const info = (device: AlbumService, token: string) => device.ask('getUserInfo', 
 
 test('a code is good for one login, a short time and a few tries', async () => {
   expect(await sendCode('12345')).toMatchObject({ ok: false, message: '请输入正确的手机号' });
-  expect(await sendCode()).toMatchObject({ ok: true });
-  expect(await sendCode()).toMatchObject({ ok: false });
+  const sent = await sendCode();
   const code = service.lastCode();
+  expect(sent, 'anybody may have asked').toEqual({ ok: true, message: '验证码已发送', data: {} });
+  expect(await sendCode()).toMatchObject({ ok: false });
   const wrong = code === '000000' ? '000001' : '000000';
   expect(await login(studio, wrong)).toMatchObject({ ok: false, message: '验证码错误' });
   expect(await login(studio, code)).toMatchObject({ ok: true, data: { user: { phone } } });

@@ -23,8 +23,12 @@ export function accountWork(service: Service) {
   return {
     sendCode({ phone }, { say }) {
       checkPhone(phone);
-      service.sendTextMessage(phone, `验证码 ${codes.make(phone)}，5 分钟内有效，请勿告诉他人。`);
-      say('验证码已发送，请查看系统通知或启动软件的终端');
+      const textMessage = `验证码 ${codes.make(phone)}，5 分钟内有效，请勿告诉他人。`;
+      service.sendTextMessage(phone, textMessage);
+      // Whoever knows the secret is the application around this service, and nobody else on the machine.
+      const isInWindow = service.secret !== undefined;
+      say(isInWindow ? '验证码已发送，请查看窗口中的短信' : '验证码已发送');
+      return isInWindow ? { textMessage } : {};
     },
 
     /** The first login with a phone number makes its account. */

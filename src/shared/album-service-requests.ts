@@ -14,7 +14,7 @@ import type {
   VersionCheck,
   VersionQuery,
 } from './album-service-wire';
-import type { LoginRequest, PanBinding } from './auth-types';
+import type { LoginRequest, PanBinding, SentCode } from './auth-types';
 import type { ClientConfig } from './client-config';
 import type {
   AlbumBeautifyRecord,
@@ -133,7 +133,7 @@ export const albumServiceRequests = {
     withFields({ version: orNone(isText), sha256: orNone(listOf(isText)) }),
   ),
 
-  sendCode: open(post<void, { phone: string }>('account/sendCode')),
+  sendCode: open(post<SentCode, { phone: string }>('account/sendCode')),
   login: open(post<ServiceLogin, LoginRequest>('account/login')),
   getUserInfo: relied(get<ServiceUser>('account/info'), withFields({ ID: isNumber })),
   logout: post<void>('account/logout'),

@@ -38,6 +38,11 @@ export interface LoginRequest {
   code: string;
 }
 
+export interface SentCode {
+  /** The text message itself, where no mobile network carries it: the window shows it. */
+  textMessage?: string;
+}
+
 /** Whether the user's cloud drive (Baidu Netdisk) is bound to the account. */
 export interface PanBinding {
   bound: boolean;

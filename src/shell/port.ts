@@ -19,7 +19,10 @@ export interface DesktopShell {
   /** Opens an address or a file with the system's own application for it. */
   openExternal(target: string): Promise<void>;
   showItemInFolder(path: string): Promise<void>;
-  /** Without taking the user from their work, where the desktop can do that. */
+  /**
+   * Without taking the user from their work, where the desktop can do that. Nothing secret: other users of the machine
+   * may read it.
+   */
   notify(title: string, text: string): void;
   graphics(): Promise<GraphicsDevice[]>;
   /** Whether all that the page has stored lies on the disk. What the disk has refused is tried once more. */

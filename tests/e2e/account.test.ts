@@ -5,14 +5,13 @@ import { PRODUCT_SETTINGS } from '#shared/product-settings';
 import { startTestService } from '../support/album-service';
 import { launchApp, removeDataDir } from '../support/app';
 import { machineOf } from '../support/machine';
+import { readLoginCode } from '../support/sign-in';
 
 const phone = '13900139000';
 
 test('a new user signs in with the code, meets the user centre, and signs out again', async () => {
   const app = await launchApp();
   const { page } = app;
-  const texts: string[] = [];
-  app.desktop.notify = (_title: string, text: string) => void texts.push(text);
 
   await page.getByRole('heading', { name: '验证码登录' }).waitFor();
   await page.keyboard.type(`${phone.slice(0, 3)}-a${phone.slice(3)}`);
@@ -20,10 +19,13 @@ test('a new user signs in with the code, meets the user centre, and signs out ag
   await page.keyboard.press('Enter');
   await page.getByRole('dialog', { name: '请阅读并同意以下条款' }).waitFor();
   await page.keyboard.press('Enter');
-  await expect.poll(() => texts).toHaveLength(1);
   await page.getByRole('button', { name: /^\d+s$/ }).waitFor();
-  const code = texts[0].match(/\d{6}/)![0];
-  await page.keyboard.type(code);
+  const code = await readLoginCode(page);
+  await page.keyboard.type(code === '000000' ? '000001' : '000000');
+  await page.keyboard.press('Enter');
+  await page.getByText('验证码错误').waitFor();
+  expect(await readLoginCode(page)).toBe(code);
+  await page.getByLabel('验证码', { exact: true }).fill(code);
   await page.keyboard.press('Enter');
 
   const invite = page.getByRole('dialog', { name: '档期空了，群里有人转单' });

@@ -7,6 +7,7 @@ import { killChild, launchApp, removeDataDir, type LaunchedApp } from '../suppor
 import { mountDisk } from '../support/disk';
 import { writeDng } from '../support/dng';
 import { button, cell, closed, offFromFile, pull, slider, thumbnails } from '../support/screen';
+import { readLoginCode } from '../support/sign-in';
 
 const SIZE = { width: 1800, height: 1200 };
 const NAMES = [
@@ -46,15 +47,12 @@ const aSecondLater = ({ page }: LaunchedApp) => page.waitForTimeout(1000);
 
 async function signIn(app: LaunchedApp) {
   const { page } = app;
-  const messages: string[] = [];
-  app.desktop.notify = (_title: string, text: string) => messages.push(text);
   await page.getByLabel('手机号').fill('13900139000');
   await page.keyboard.press('Enter');
   await page.getByRole('dialog', { name: '请阅读并同意以下条款' }).waitFor();
   await page.keyboard.press('Enter');
-  await expect.poll(() => messages).toHaveLength(1);
   await page.getByRole('button', { name: /^\d+s$/ }).waitFor();
-  await page.keyboard.type(/\d{6}/.exec(messages[0])![0]);
+  await page.keyboard.type(await readLoginCode(page));
   await page.keyboard.press('Enter');
   await button(app, '我已添加客服，开始使用').click();
   await closed(app);

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 import type { AuthSession } from '#shared/auth-types';
 import { openDatabase } from '../../src/album-service/database';
 import { createSessions } from '../../src/album-service/sessions';
@@ -29,4 +30,9 @@ export async function keepSession(dataDir: string, session: AuthSession, deviceI
   await writeFile(join(dataDir, 'device-id'), deviceId);
   // The application takes this form over, and encrypts the session.
   await writeFile(join(dataDir, 'page-storage.json'), JSON.stringify({ items, secrets: {} }));
+}
+
+/** As the window shows it. */
+export async function readLoginCode(page: Page): Promise<string> {
+  return /\d{6}/.exec(await page.getByText(/^验证码 \d{6}/).innerText())![0];
 }

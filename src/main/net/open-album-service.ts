@@ -15,11 +15,8 @@ export function openAlbumService(shell: DesktopShell, moduleFolder: string) {
     program: resolvePackagedAlbumService(moduleFolder),
     folder: join(data, 'album-service'),
     pictures: join(resolveApplicationResources(moduleFolder), 'album'),
-    onTextMessage(text) {
-      // Past the console, whose words the log keeps.
-      process.stdout.write(`${text}\n`);
-      shell.notify('Orvane Tavio', text);
-    },
+    // Past the console, whose words the log keeps. The window shows it, too.
+    onTextMessage: (text) => void process.stdout.write(`${text}\n`),
   });
   shell.onExit(own.stop);
 

@@ -1,4 +1,4 @@
-import type { AuthResult, AuthSession, AuthUser, LoginRequest, PanBinding } from '../auth-types';
+import type { AuthResult, AuthSession, AuthUser, LoginRequest, PanBinding, SentCode } from '../auth-types';
 import type { ClientConfig } from '../client-config';
 import { request } from './entry';
 
@@ -9,7 +9,7 @@ const tokenAndPhone = (token: string, phone: string): [{ token: string; phone: s
 
 export const auth = {
   getClientConfig: request<{ config: ClientConfig }>()(() => []),
-  sendCode: request<AuthResult>()((phone: string) => [phone]),
+  sendCode: request<AuthResult<SentCode>>()((phone: string) => [phone]),
   login: request<AuthResult<AuthSession>>()((credentials: LoginRequest) => [credentials]),
   getUserInfo: request<AuthResult<AuthUser>>()(token),
   getPanBindStatus: request<AuthResult<PanBinding>>()(token),

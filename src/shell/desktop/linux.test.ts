@@ -15,15 +15,15 @@ function program(name: string, status: number) {
 }
 
 test.each([
-  ['there is no program for notifications', undefined, 'zenity', '--text=您的验证码：123456'],
-  ['nobody shows the notification', 1, 'kdialog', '您的验证码：123456'],
+  ['there is no program for notifications', undefined, 'zenity', '--text=窗口已重新打开。'],
+  ['nobody shows the notification', 1, 'kdialog', '窗口已重新打开。'],
 ])('what must reach the user comes as a dialog when %s', async (_name, status, dialog, expected) => {
   vi.stubEnv('PATH', folder);
   vi.stubEnv('XDG_CURRENT_DESKTOP', '');
   rmSync(join(folder, 'zenity'), { force: true });
   program(dialog, 0);
   if (status) program('notify-send', status);
-  linuxDesktop().notify('Orvane Tavio', '您的验证码：123456');
+  linuxDesktop().notify('Orvane Tavio', '窗口已重新打开。');
   const shown = () => readFileSync(join(folder, `${dialog}.shown`), 'utf8').split('\n');
   await vi.waitFor(() => expect(shown()).toContain(expected));
 });

@@ -23,7 +23,7 @@ export function run(
         if (!error || typeof error.code === 'number') {
           resolve({ status: Number(error?.code ?? 0), output, complaint });
         } else {
-          // The error's own text may quote the arguments, such as a login code.
+          // The error's own text may quote the arguments, such as the user's folders.
           reject(new Error(`${program} did not run to its end: ${error.code ?? error.signal}`));
         }
       },
