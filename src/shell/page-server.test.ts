@@ -2,14 +2,17 @@ import { once } from 'node:events';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { startPageServer } from './page-server';
+import { createSessionItems } from './page-storage';
 import { createSchemes } from './schemes';
 
 const server = await startPageServer(join(import.meta.dirname, '../renderer/index.html'), createSchemes());
 afterAll(server.close);
 await server.takeConnections();
+const items = createSessionItems();
+server.letPageIn({ local: items, session: items });
 const { origin, secret } = server;
 const { host, hostname, port } = new URL(origin);
 
@@ -64,4 +67,17 @@ test('a page that can still speak but hears nothing any more is lost', async () 
   await lost;
   expect(page.readyState).toBe(WebSocket.OPEN);
   page.close();
+});
+
+test('another program that asks for the page keeps no loss from being told', async () => {
+  const hearLoss = vi.fn();
+  server.onLost(hearLoss);
+  const page = await connection('d');
+  expect((await fetch(origin)).status).toBe(200);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const before = performance.now();
+  page.terminate();
+  await vi.waitFor(() => expect(hearLoss).toHaveBeenCalledOnce(), { timeout: 30_000, interval: 100 });
+  expect(performance.now() - before, 'the window’s own next page has time').toBeGreaterThan(5000);
 });

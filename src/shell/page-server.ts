@@ -65,6 +65,8 @@ const READER_SCRIPT = `onmessage = ({ data: [address, secret] }) => {
 
 /** A page that is left has asked for the next one before. */
 const LOST_AFTER_MS = 500;
+/** Any program may ask for a page. The window's own comes in by then, also on a busy machine. */
+const COMES_IN_MS = 10_000;
 
 export async function startPageServer(page: string, schemes: Schemes): Promise<PageServer> {
   const secret = randomBytes(32).toString('hex');
@@ -73,10 +75,11 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
   let storage: PageAreas | null = null;
   let openDoor = () => {};
   let mayEnter: Promise<void>;
-  /** A page is on its way. */
-  let isLoading = true;
+  let isDoorOpen = false;
+  /** For a page that hasn't come in yet. */
+  let askedAt = -Infinity;
   const closeDoor = () => {
-    isLoading = true;
+    isDoorOpen = false;
     mayEnter = new Promise((resolve) => (openDoor = resolve));
   };
   closeDoor();
@@ -120,7 +123,7 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
         .writeHead(200, { 'content-type': contentTypeOf(pathname), ...scriptHeaders })
         .end(READER_SCRIPT);
     } else if (pathname === '/') {
-      isLoading = true;
+      askedAt = performance.now();
       await mayEnter;
       await sendFile(response, page);
     } else {
@@ -156,7 +159,7 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
     // One that was reloaded may be here before the connection that it had is closed, and has its last words.
     const page: ConnectedPage = { address, socket, reader: null, unsent: [] };
     shown = page;
-    isLoading = false;
+    askedAt = -Infinity;
     socket.binaryType = 'arraybuffer';
     socket.on('message', (data, isBinary) => {
       if (!isBinary) hearWish(...readWish(Buffer.from(data as ArrayBuffer)));
@@ -179,7 +182,11 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
   }
 
   function tellLossUnlessLeft(page: ConnectedPage | null) {
-    setTimeout(() => shown === page && !isLoading && hearLoss(), LOST_AFTER_MS).unref();
+    const tell = () => isDoorOpen && shown === page && hearLoss();
+    setTimeout(() => {
+      if (performance.now() - askedAt > COMES_IN_MS) tell();
+      else setTimeout(tell, COMES_IN_MS).unref();
+    }, LOST_AFTER_MS).unref();
   }
 
   return {
@@ -205,6 +212,7 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
     closeDoor,
     letPageIn(found) {
       storage = found;
+      isDoorOpen = true;
       openDoor();
     },
     onWish(listener) {

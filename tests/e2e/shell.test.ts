@@ -191,9 +191,13 @@ describe('an open window', () => {
     await mark();
     app.cdp('Page.crash').catch(() => {});
     await expect.poll(state).toBe('old undefined');
-    await mark();
-    killChild(app, 'network.mojom');
-    await expect.poll(state).toBe('old undefined');
+    for (const asksBefore of [false, true]) {
+      await mark();
+      // As any program of the machine can.
+      if (asksBefore) expect((await fetch(app.page.url())).status).toBe(200);
+      killChild(app, 'network.mojom');
+      await expect.poll(state, { timeout: 30_000 }).toBe('old undefined');
+    }
   });
 
   test('refuses everyone but its page', async () => {
