@@ -11,7 +11,7 @@ const PATIENCE_MS = 60_000;
 /** Until tiles beside the view are made as well. */
 const REST_MS = 1500;
 
-/** From the page's request to the end of the canvas paint that answers it, on 24 megapixels at 300 %. */
+/** From the page's request to the end of the canvas paint that answers it, on 24 megapixels at 125 %. */
 export const inspect: Benchmark = {
   name: 'inspect',
   title: 'Looking closely at a photo: request to paint',
@@ -43,7 +43,7 @@ async function lookAround(window: Window, photo: string): Promise<Row[]> {
   const exposure = await window.findSlider('曝光');
   await evaluate(`(async () => {
     const press = () => document.querySelector('[aria-label="放大"]').click();
-    while (!document.querySelector('.retouch-toolbar').textContent.includes('300%')) {
+    while (!document.querySelector('.retouch-toolbar').textContent.includes('125%')) {
       press();
       await new Promise(requestAnimationFrame);
     }

@@ -27,6 +27,8 @@ export interface InspectOverlayView {
   physicalStageEdge: number;
   /** The preview as turned, straightened and cropped. */
   previewDisplay: Size;
+  /** How large the canvas shows that, which a fitted picture has no other figure for. */
+  shownPercent?: number;
   memoryPressure: boolean;
   compareEnabled: boolean;
   /** The crop tool is open. */

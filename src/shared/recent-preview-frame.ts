@@ -1,12 +1,15 @@
 import { MIB } from './byte-units';
 import type { RawDecodeSource, RawDenoiseMode, RawWbMode } from './editor-types';
 import { PHOTO_SWITCH_PERF_GATES, photoSwitchCacheBudgets } from './photo-switch-perf-gates';
+import type { Size } from './rect';
 
 export interface RecentPreviewFrame {
   /** R, G, B, A. */
   pixels: Uint8ClampedArray<ArrayBuffer>;
   width: number;
   height: number;
+  /** Of the photo itself. */
+  source?: Size;
 }
 
 /** All that decides what a frame looks like. A photo that isn't RAW has the defaults in the last four. */

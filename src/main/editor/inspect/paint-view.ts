@@ -43,7 +43,9 @@ export async function paintView(
   newest = new AbortController();
   const { signal } = newest;
   const { sourcePath, previewSize, screenScale } = request;
-  const view = await planFileView({ ...request, ...known }, (file, rect, around) =>
+  // Who asks has compared the photo with the preview there is. The view is measured in the finest one.
+  const compared = { ...request, ...known, previewSize: undefined };
+  const view = await planFileView(compared, (file, rect, around) =>
     readSourceRegion(file, sourcePath, rect, around),
   );
   if ('ok' in view) return view;

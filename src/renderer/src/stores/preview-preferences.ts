@@ -235,6 +235,7 @@ export const usePreviewPreferencesStore = defineStore('previewPreferences', () =
     memoryCheckInFlight,
     memoryCheckQueued,
     recommendedCap,
+    modeCap,
     effectiveCap,
     qualityModeLabel,
     galleryThumbLongEdge,

@@ -11,6 +11,7 @@ import type { ShownFrame } from './shown-frame';
 interface InspectView {
   stageSize: Readonly<Ref<Size>>;
   nativeSize: Readonly<Ref<Size>>;
+  shownPercent: Readonly<Ref<number>>;
   shown: Readonly<Ref<ShownFrame | null>>;
   cropToolOpen: Readonly<Ref<boolean>>;
   compareEnabled: Readonly<Ref<boolean>>;
@@ -51,7 +52,8 @@ export function useInspectRequests(view: InspectView) {
       viewWidth: pane.clientWidth,
       viewHeight: pane.clientHeight,
       physicalStageEdge: physicalEdge(pane.clientWidth, pane.clientHeight),
-      previewDisplay: { width: Math.round(width), height: Math.round(height) },
+      previewDisplay: { width, height },
+      shownPercent: view.shownPercent.value,
       memoryPressure: preferences.runtimeDowngradeReason === 'memory',
       compareEnabled: view.compareEnabled.value,
       cropUi: view.cropToolOpen.value,
@@ -61,7 +63,7 @@ export function useInspectRequests(view: InspectView) {
   watch(
     [
       () => editor.zoomMode,
-      () => editor.zoomPercent,
+      view.shownPercent,
       () => view.shown.value?.geometry,
       // A new frame is mostly one of a new edit.
       () => editor.previewImageData,

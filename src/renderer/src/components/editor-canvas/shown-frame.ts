@@ -3,11 +3,14 @@ import { displayedFrame } from '#shared/displayed-frame';
 import { defaultGeometry, type EditGeometry } from '#shared/editor-types';
 import { longEdge, type Size } from '#shared/rect';
 import { useEditorStore } from '../../stores/editor';
+import { usePreviewPreferencesStore } from '../../stores/preview-preferences';
 import type { FrameView } from './frame-view';
 
 export interface ShownFrame extends FrameView {
   photoId: string;
   image: ImageData;
+  /** The picture at the photo's own size. */
+  source: Size;
 }
 
 const NO_SIZE: Size = { width: 0, height: 0 };
@@ -18,6 +21,7 @@ const NO_SIZE: Size = { width: 0, height: 0 };
  */
 export function useShownFrame() {
   const editor = useEditorStore();
+  const preferences = usePreviewPreferencesStore();
   const shown = shallowRef<ShownFrame | null>(null);
 
   const cropToolOpen = computed(() => editor.activeAdjustTab === 'crop');
@@ -35,10 +39,12 @@ export function useShownFrame() {
         editor.previewImageData,
         editor.previewWidth,
         editor.previewHeight,
+        editor.sourceWidth,
+        editor.sourceHeight,
         geometry.value,
         editor.previewPaintEpoch,
       ] as const,
-    ([photoId, image, width, height, frameGeometry]) => {
+    ([photoId, image, width, height, sourceWidth, sourceHeight, frameGeometry]) => {
       if (!photoId || !image) {
         shown.value = null;
         return;
@@ -48,24 +54,34 @@ export function useShownFrame() {
       const picture =
         width > 0 && height > 0 ? { width, height } : { width: image.width, height: image.height };
       const lens = editor.params?.lensDistortion ?? 0;
-      shown.value = { photoId, image, picture, geometry: frameGeometry, lens };
+      const file = { width: sourceWidth, height: sourceHeight };
+      // Not known while the same photo is being opened anew.
+      const source =
+        longEdge(file) > 0 ? fileOfPicture(file, picture) : last?.photoId === photoId ? last.source : picture;
+      shown.value = { photoId, image, picture, source, geometry: frameGeometry, lens };
     },
     { immediate: true },
   );
 
-  // Percents count from the preview's own pixels. A larger decode of what is being looked at closely must
-  // neither change its size on screen nor move it by a pixel: they go on counting from the picture that the
-  // zoom began with.
+  /**
+   * The whole picture as its finest preview shows it, whether that is there yet or not: percents count from its pixels,
+   * and neither a larger decode nor a smaller one changes the picture's place.
+   */
+  const refinedPicture = computed<Size>((last) => {
+    if (!shown.value) return sameSize(last, NO_SIZE);
+    const { source } = shown.value;
+    return sameSize(last, withLongEdge(source, Math.min(preferences.modeCap, longEdge(source))));
+  });
+
+  // Each decode rounds its sides to whole pixels, and another quality may be chosen: what is being looked at closely
+  // keeps its size all the same.
   const zoomBase = shallowRef<Size>(NO_SIZE);
   watch(
-    [() => editor.zoomMode, () => shown.value?.picture ?? NO_SIZE],
+    [() => editor.zoomMode, refinedPicture],
     ([mode, picture]) => {
       const base = zoomBase.value;
       if (mode === 'fit' || longEdge(base) === 0) zoomBase.value = picture;
-      else if (!differOnlyInSize(base, picture)) {
-        const scale = longEdge(base) / longEdge(picture);
-        zoomBase.value = { width: picture.width * scale, height: picture.height * scale };
-      }
+      else if (!differOnlyInSize(base, picture)) zoomBase.value = withLongEdge(picture, longEdge(base));
     },
     { immediate: true, flush: 'sync' },
   );
@@ -92,6 +108,14 @@ export function sameSize(last: Size | undefined, next: Size): Size {
   return last && last.width === next.width && last.height === next.height ? last : next;
 }
 
-/** Each decode rounds its sides to whole pixels. */
+/** A camera's own picture may have another shape than its sensor. */
+const fileOfPicture = (file: Size, picture: Size): Size =>
+  differOnlyInSize(file, picture) ? file : withLongEdge(picture, longEdge(file));
+
+function withLongEdge(size: Size, edge: number): Size {
+  const scale = edge / longEdge(size);
+  return { width: Math.round(size.width * scale), height: Math.round(size.height * scale) };
+}
+
 const differOnlyInSize = (a: Size, b: Size) =>
   Math.abs(a.width * b.height - a.height * b.width) <= Math.max(longEdge(a), longEdge(b));

@@ -80,6 +80,10 @@ export function useZoomAndPan(
     return sameSize(last, { width: Math.round(width * scale), height: Math.round(height * scale) });
   });
   const stackSize = computed(() => (zoomed.value ? zoomedSize.value : fitSize.value));
+  /** A fitted picture has its percent, too. */
+  const shownPercent = computed(() =>
+    zoomed.value ? editor.zoomPercent : (100 * fitSize.value.width) / (nativeSize.value.width || 1),
+  );
 
   const paneSize = computed<Size>(() => {
     const { width, height } = stageSize.value;
@@ -347,6 +351,7 @@ export function useZoomAndPan(
     shownSpan,
     stageSize,
     stackSize,
+    shownPercent,
     sideBySideSize,
     sideBySideLayout,
     primaryScrollTarget,

@@ -1,6 +1,6 @@
 import { clamp } from '#shared/clamp';
 import { displayedFrame } from '#shared/displayed-frame';
-import { defaultGeometry } from '#shared/editor-types';
+import { defaultGeometry, type EditGeometry } from '#shared/editor-types';
 import {
   inspectOverlayGeometryToken,
   planInspectOverlayRequest,
@@ -11,9 +11,11 @@ import {
 } from '#shared/inspect-overlay';
 import { unpackPixels } from '#shared/packed-pixels';
 import { isOvertaken } from '#shared/preview-session-types';
+import { zoomDisplayFactor } from '#shared/preview-quality';
 import type { ProcessParams } from '#shared/process-params';
 import { longEdge } from '#shared/rect';
 import { freeMemory } from '../../lib/free-memory';
+import { usePreviewPreferencesStore } from '../preview-preferences';
 import { counters } from './counters';
 import { looksAlike } from './face-groups';
 import { displayGeometry, previewSize } from './framing';
@@ -33,11 +35,11 @@ export function noteFitPercent(percent: number) {
   state.fitPercent = percent;
 }
 
-/** A fitted picture has any size: the first step out of "fit" must not turn it the other way. */
+/** A fitted picture has any size: the first step out of "fit" goes on from there. */
 const stepOnScreen = (round: (steps: number) => number) =>
   state.zoomMode === 'fit' ? round(state.fitPercent / ZOOM_STEP) * ZOOM_STEP : state.zoomPercent;
 
-export const zoomIn = () => setZoomPercent(Math.max(state.zoomPercent, stepOnScreen(Math.floor)) + ZOOM_STEP);
+export const zoomIn = () => setZoomPercent(stepOnScreen(Math.floor) + ZOOM_STEP);
 export const zoomOut = () => setZoomPercent(stepOnScreen(Math.ceil) - ZOOM_STEP);
 
 export function resetZoomToFit() {
@@ -118,22 +120,37 @@ function pieceOf({ packed, ...piece }: Extract<SentInspectResult, { ok: true }>)
   return { ...piece, rgba };
 }
 
+/** What the preview shows along its longer side, in its own pixels. */
+function previewEdge(geometry: EditGeometry): number {
+  const picture = previewSize();
+  // Of what is cropped, it has only a part as well.
+  const edge = longEdge(displayedFrame(picture, geometry));
+  const { effectiveCap } = usePreviewPreferencesStore();
+  // A fitted picture is seldom looked at closely: it waits for a larger decode, if that will do.
+  const isGrowing = state.zoomMode === 'fit' && state.previewLongEdge < effectiveCap;
+  const grown = isGrowing ? Math.min(effectiveCap, state.sourceLongEdge) / longEdge(picture) : 1;
+  return Math.round(edge * Math.max(1, grown));
+}
+
 function requestFor(view: InspectOverlayView): SentInspectRequest | null {
   const geometry = shownGeometry();
   const pixelRatio = devicePixelRatio || 1;
   const { scrollLeft, scrollTop, viewWidth, viewHeight, previewDisplay } = view;
+  // Fitted, a tight crop is enlarged as well: to the planner, each size is some zoom.
+  const percent = state.zoomMode === 'custom' ? state.zoomPercent : view.shownPercent;
+  if (!percent) return null;
+  const screenScale = (pixelRatio * percent) / 100;
   const request = planInspectOverlayRequest({
     ...view,
     sourcePath: state.photo?.path,
     params: liveParams(),
     geometry,
     cropCommitted: true,
-    zoomMode: state.zoomMode,
-    zoomPercent: state.zoomPercent,
-    // A picture that reaches beyond the stage asks for its pixels all the same.
-    physicalStageEdge: Math.max(view.physicalStageEdge, pixelRatio * longEdge(previewDisplay)),
-    // Of what is cropped, the preview has only a part as well.
-    previewLongEdge: longEdge(displayedFrame(previewSize(), geometry)),
+    zoomMode: 'custom',
+    zoomPercent: percent,
+    // It multiplies this by the zoom. What counts is the picture, which may be smaller than the stage or reach beyond it.
+    physicalStageEdge: (longEdge(previewDisplay) * screenScale) / zoomDisplayFactor(percent, 'custom'),
+    previewLongEdge: previewEdge(geometry),
     scroll: { scrollLeft, scrollTop, viewWidth, viewHeight },
     sourceWidth: state.sourceWidth,
     sourceHeight: state.sourceHeight,
@@ -143,7 +160,7 @@ function requestFor(view: InspectOverlayView): SentInspectRequest | null {
   const isMissing = (status: DetectorStatus) => status === 'empty' || status === 'error';
   return {
     ...request,
-    screenScale: (pixelRatio * state.zoomPercent) / 100,
+    screenScale,
     notFound: [
       ...(isMissing(state.faceGeomsStatus) ? (['faces'] as const) : []),
       ...(isMissing(state.bodyPoseStatus) ? (['pose'] as const) : []),
