@@ -186,6 +186,8 @@ export interface AlbumProgress {
   localPending: number;
   retouchedPending: number;
   uploaded: number;
+  /** Of these, what a pack takes: viewers see neither hidden nor rejected ones. */
+  packable: number;
   /** In the library's order. */
   retouchedPendingIds: string[];
   /** In seconds since the epoch. */

@@ -1,6 +1,6 @@
 import { computed, watch, type ComputedRef } from 'vue';
 import { photoNameKey } from '#shared/album-photo-names';
-import type { AlbumProgress, CloudPhotoState } from '#shared/cloud-link-types';
+import type { AlbumProgress, CloudPhotoState, PhotoMetaItem } from '#shared/cloud-link-types';
 import type { LibraryPhoto } from '#shared/library-types';
 import { fileNameOf } from '#shared/photo-files';
 import { useCloudLinkStore } from './cloud-link';
@@ -127,7 +127,8 @@ export function useAlbumProgress(states = useCloudPhotoStates()): ComputedRef<Al
     const albumId = openAlbumId.value;
     const isManual = project?.kind === 'cloud' && project.enableManualRetouch !== false;
     const boundHere = cloudLink.isBoundTo(albumId);
-    const meta = albumId === undefined ? new Map() : cloudLink.photoMetaMap(albumId);
+    const meta: ReadonlyMap<string, PhotoMetaItem> =
+      albumId === undefined ? new Map() : cloudLink.photoMetaMap(albumId);
 
     const { photos } = library;
     const names = photos.map(cloudNames()).map(photoNameKey);
@@ -143,6 +144,9 @@ export function useAlbumProgress(states = useCloudPhotoStates()): ComputedRef<Al
       if (states.value.get(id) === 'retouchedPending') uploadedNames.delete(names[index]);
     });
 
+    const uploaded = Math.max(counts.uploaded, uploadedNames.size);
+    const isWithheld = (name: string) => meta.get(name)?.hidden || meta.get(name)?.rejected;
+
     const present = photos.filter(({ missing }) => !missing).length;
     const notHere = namesOnService('cloudPending').filter((name) => !localNames.has(name)).length;
     // The project's count is as old as the last list of albums: photos taken out since don't come again.
@@ -155,7 +159,8 @@ export function useAlbumProgress(states = useCloudPhotoStates()): ComputedRef<Al
       cloudPending,
       localPending: counts.localPending,
       retouchedPending: counts.retouchedPending,
-      uploaded: Math.max(counts.uploaded, uploadedNames.size),
+      uploaded,
+      packable: uploaded - [...uploadedNames].filter(isWithheld).length,
       retouchedPendingIds: photos
         .filter(({ id }) => states.value.get(id) === 'retouchedPending')
         .map(({ id }) => id),

@@ -15,14 +15,19 @@ export interface DeliveryCheck {
   action?: { label: string; to: 'media' | 'watermark' | 'send-back'; isPrimary?: boolean };
 }
 
+type Figures = Pick<AlbumProgress, 'retouchedPending' | 'uploaded' | 'packable'>;
+
+const ALL_WITHHELD = '回传的成片都已隐藏或标为废片';
+
 /** Why no pack can begin; empty when one can. */
 export function packBlockReason(
   isDriveBound: boolean,
-  { retouchedPending, uploaded }: Pick<AlbumProgress, 'retouchedPending' | 'uploaded'>,
+  { retouchedPending, uploaded, packable }: Figures,
 ): string {
   if (!isDriveBound) return '请先绑定百度网盘';
   if (retouchedPending > 0) return `还有 ${retouchedPending} 张已修未回传，请先回传`;
-  return uploaded > 0 ? '' : '还没有已回传成片，请先完成修图回传';
+  if (packable > 0) return '';
+  return uploaded > 0 ? ALL_WITHHELD : '还没有已回传成片，请先完成修图回传';
 }
 
 /** What the service tells of the album's looks. A failed look-up counts as nothing there. */
@@ -31,24 +36,33 @@ export function useAlbumLooks(album: MaybeRefOrGetter<number | undefined>) {
   const auth = useAuthStore();
   const hasMedia = ref(false);
   const watermarkCount = ref(0);
+  async function read() {
+    const albumId = toValue(album);
+    if (!albumId) return;
+    const [media, watermarks] = await Promise.all([
+      cloudLink.findAlbumMedia(albumId).catch(() => null),
+      cloudLink.listWatermarkImages(albumId).catch(() => null),
+    ]);
+    if (albumId !== toValue(album)) return;
+    hasMedia.value = !!media?.ok && albumMediaHasFace(albumMediaDetailToSlots(media.detail));
+    watermarkCount.value = watermarks?.list.length ?? 0;
+  }
   watch(
     () => toValue(album),
-    async (albumId) => {
+    () => {
       hasMedia.value = false;
       watermarkCount.value = 0;
-      if (!albumId) return;
       if (auth.panBound === null) void auth.refreshPanStatus();
-      const [media, watermarks] = await Promise.all([
-        cloudLink.findAlbumMedia(albumId).catch(() => null),
-        cloudLink.listWatermarkImages(albumId).catch(() => null),
-      ]);
-      if (albumId !== toValue(album)) return;
-      hasMedia.value = !!media?.ok && albumMediaHasFace(albumMediaDetailToSlots(media.detail));
-      watermarkCount.value = watermarks?.list.length ?? 0;
+      void read();
     },
     { immediate: true },
   );
-  return { hasMedia, watermarkCount };
+  return {
+    hasMedia,
+    watermarkCount,
+    /** The drive may have been bound elsewhere, or the network been away. */
+    refresh: () => void Promise.all([auth.refreshPanStatus(), read()]),
+  };
 }
 
 interface Facts {
@@ -56,12 +70,13 @@ interface Facts {
   hasMedia: boolean;
   watermarkCount: number;
   retouchLabel: string;
-  progress: Pick<AlbumProgress, 'retouchedPending' | 'uploaded'>;
+  progress: Figures;
 }
 
 export function deliveryChecks(facts: Facts): DeliveryCheck[] {
   const { isDriveBound, hasMedia, watermarkCount, progress } = facts;
-  const { retouchedPending, uploaded } = progress;
+  const { retouchedPending, uploaded, packable } = progress;
+  const noneToPack = uploaded > 0 ? ALL_WITHHELD : '还没有已回传成片';
   const settings = (to: 'media' | 'watermark') => ({ label: '去设置', to });
   const sendBack = (label: string) => ({ label, to: 'send-back', isPrimary: true }) as const;
   return [
@@ -86,8 +101,8 @@ export function deliveryChecks(facts: Facts): DeliveryCheck[] {
       action: retouchedPending > 0 ? sendBack('立即回传') : undefined,
     },
     {
-      mark: uploaded > 0 ? 'ok' : 'blocking',
-      title: uploaded > 0 ? `已有 ${uploaded} 张回传成片可打包` : '还没有已回传成片',
+      mark: packable > 0 ? 'ok' : 'blocking',
+      title: packable > 0 ? `已有 ${packable} 张回传成片可打包` : noneToPack,
       text: '打包只会包含「美颜无水印」目录中的成片',
       action: uploaded > 0 ? undefined : sendBack('去精修回传'),
     },

@@ -37,14 +37,15 @@ test.each([
 });
 
 test('the first reason that applies blocks a pack', () => {
-  const reason = (isBound: boolean, retouchedPending: number, uploaded: number) =>
-    packBlockReason(isBound, { retouchedPending, uploaded });
+  const reason = (isDriveBound: boolean, retouchedPending: number, uploaded: number, packable = uploaded) =>
+    packBlockReason(isDriveBound, { retouchedPending, uploaded, packable });
   expect([reason(false, 2, 0), reason(true, 2, 0), reason(true, 0, 0), reason(true, 0, 1)]).toEqual([
     '请先绑定百度网盘',
     '还有 2 张已修未回传，请先回传',
     '还没有已回传成片，请先完成修图回传',
     '',
   ]);
+  expect(reason(true, 0, 3, 0), 'all are hidden').toBe('回传的成片都已隐藏或标为废片');
   expect(packPercent(taskOf({ done: 3, failed: 1, total: 8 }))).toBe(50);
 });
 

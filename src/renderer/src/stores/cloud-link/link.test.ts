@@ -175,6 +175,13 @@ test('the progress of an album counts what is here and what still waits', async 
   await vi.waitFor(() => expect(progress.value.cloudPending, 'the missing ones were taken out').toBe(0));
   registry.push('cloudLink:snapshot', snapshot);
   await vi.waitFor(() => expect(progress.value.cloudPending).toBe(8));
+  meta = metaOf(3, 'uploaded').map((item, index) => ({
+    ...item,
+    hidden: index === 0,
+    rejected: index === 1,
+  }));
+  await link.loadPhotoMeta(3);
+  expect(progress.value, 'with that of this machine').toMatchObject({ uploaded: 4, packable: 2 });
   workspace.projects = [{ ...project, enableManualRetouch: false }];
   expect(progress.value).toMatchObject({ cloudPending: 0, backlogSeconds: null, isManual: false });
 
