@@ -8,7 +8,7 @@ import type { ProcessParams } from '#shared/process-params';
 import { stageEntry } from '#shared/stages';
 import { geometryForOthers } from './framing';
 import { captureLiveEdit, editedPhoto } from './live-edit';
-import { cachedPhotoEdit } from './photo-edit-cache';
+import { cachedPhotoEdit, forEachEdit } from './photo-edit-cache';
 import { state } from './state';
 
 const knownEdit = (photoId: string) =>
@@ -27,39 +27,48 @@ export function sharedBatchGrade() {
   };
 }
 
-/** On which photos of a batch face reshape or body slimming would do nothing. */
-export function collectBatchGeomIssuesFor(
+/** What can't be done where nobody was found. */
+const [reshape, body] = [stageEntry('reshape'), stageEntry('body')];
+
+/**
+ * On which photos of a batch face reshape or body slimming would do nothing. The batch goes by the photos' edit files:
+ * those that aren't in memory are read.
+ */
+export async function collectBatchGeomIssuesFor(
   photoIds: readonly string[],
   paramsFor: (photoId: string) => ProcessParams | null | undefined,
-): BatchGeomPreflightSummary {
+): Promise<BatchGeomPreflightSummary> {
   const issues: BatchGeomIssue[] = [];
   const add = (photoId: string, code: BatchGeomIssue['code']) => issues.push({ photoId, code, reason: code });
-  for (const photoId of photoIds) {
+  await forEachEdit(photoIds, (photoId) => {
     const params = paramsFor(photoId);
-    if (!params) continue;
+    if (!params) return;
     const edit = knownEdit(photoId);
-    if (stageEntry('reshape').hasWork(params) && !edit?.faceGeoms?.length) add(photoId, 'MISSING_FACE_GEOM');
-    if (stageEntry('body').hasWork(params) && !edit?.bodyPose) add(photoId, 'MISSING_BODY_POSE');
-  }
+    if (reshape.hasWork(params) && !edit?.faceGeoms?.length) add(photoId, 'MISSING_FACE_GEOM');
+    if (body.hasWork(params) && !edit?.bodyPose) add(photoId, 'MISSING_BODY_POSE');
+  });
   return summarizeBatchGeomIssues(issues);
 }
 
 /** With the same parameters for all. */
-export function collectBatchGeomPreflight(
+export async function collectBatchGeomPreflight(
   photoIds: readonly string[],
   params: ProcessParams | null,
-): BatchGeomPreflightSummary {
-  return collectBatchGeomIssuesFor(photoIds, () => params);
+): Promise<BatchGeomPreflightSummary> {
+  const needsPeople = params && (reshape.hasWork(params) || body.hasWork(params));
+  return collectBatchGeomIssuesFor(needsPeople ? photoIds : [], () => params);
 }
 
-/** With each photo's own edit, as far as it was seen in this run. */
-export function collectBatchGeomPreflightPerPhoto(photoIds: readonly string[]): BatchGeomPreflightSummary {
+/** With each photo's own edit. */
+export function collectBatchGeomPreflightPerPhoto(
+  photoIds: readonly string[],
+): Promise<BatchGeomPreflightSummary> {
   return collectBatchGeomIssuesFor(photoIds, (photoId) => knownEdit(photoId)?.params);
 }
 
-export function collectBatchGeomWarnings(
+export async function collectBatchGeomWarnings(
   photoIds: readonly string[],
   params: ProcessParams | null,
-): string[] {
-  return collectBatchGeomPreflight(photoIds, params).messages;
+): Promise<string[]> {
+  return (await collectBatchGeomPreflight(photoIds, params)).messages;
 }

@@ -15,7 +15,7 @@ import { flushCurrentPhotoEdits } from './edit-cache';
 import { isEditedIn } from './edited-categories';
 import { fittedToPhoto, geometryForOthers } from './framing';
 import { captureLiveEdit, editedPhoto, liveDisplay, liveParams, liveRawChoices } from './live-edit';
-import { cachedPhotoEdit, loadPhotoEdit, readFirst, rememberPhotoEdit } from './photo-edit-cache';
+import { cachedPhotoEdit, forEachEdit, loadPhotoEdit, rememberPhotoEdit } from './photo-edit-cache';
 import { layersFromCachedEdit } from './photo-edit-record';
 import { followHeldWork, holdsWork } from './quick-hand';
 import { rawChoicesOf } from './raw-choices';
@@ -35,8 +35,6 @@ export interface TransferResult {
 }
 
 const MARKED_MS = 2800;
-/** Saved edits that are read at the same time. */
-const READS_AT_ONCE = 16;
 
 let clipboard: { edit: EditSyncSnapshot | Promise<EditSyncSnapshot>; sourcePhotoId?: string } | null = null;
 let markTimer: ReturnType<typeof setTimeout> | undefined;
@@ -116,18 +114,6 @@ export async function countEditsWipedBySync(
     if (edit && photoId !== state.photo?.id && isEditedIn(edit, categories)) count++;
   });
   return count;
-}
-
-/** Has them read a few at a time. */
-function forEachEdit(photoIds: readonly string[], use: (photoId: string) => void) {
-  const { photosById } = useLibraryStore();
-  return readFirst(async () => {
-    for (let start = 0; start < photoIds.length; start += READS_AT_ONCE) {
-      const some = photoIds.slice(start, start + READS_AT_ONCE);
-      await Promise.all(some.map((photoId) => loadPhotoEdit(photoId, photosById.get(photoId)?.path)));
-      some.forEach(use);
-    }
-  });
 }
 
 export async function syncCurrentEditToPhotoIds(

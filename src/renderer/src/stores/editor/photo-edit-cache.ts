@@ -85,7 +85,7 @@ function persistDue() {
 }
 
 /** For work that reads many edits while the user waits: writes at the same time would make it several times as long. */
-export async function readFirst(work: () => Promise<void>) {
+async function readFirst(work: () => Promise<void>) {
   readers++;
   try {
     await work();
@@ -169,6 +169,21 @@ export async function loadPhotoEdit(photoId: string, sourcePath?: string): Promi
   if (!known) return loadPhotoEditFromDisk(photoId, sourcePath);
   cachePhotoEdit(photoId, known);
   return known;
+}
+
+/** Saved edits that are read at the same time. */
+const READS_AT_ONCE = 16;
+
+/** Has them read a few at a time; they are in memory when they are used, however many follow. */
+export function forEachEdit(photoIds: readonly string[], use: (photoId: string) => void): Promise<void> {
+  const { photosById } = useLibraryStore();
+  return readFirst(async () => {
+    for (let start = 0; start < photoIds.length; start += READS_AT_ONCE) {
+      const some = photoIds.slice(start, start + READS_AT_ONCE);
+      await Promise.all(some.map((photoId) => loadPhotoEdit(photoId, photosById.get(photoId)?.path)));
+      some.forEach(use);
+    }
+  });
 }
 
 export async function loadPhotoEditFromDisk(

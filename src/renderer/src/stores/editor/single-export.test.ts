@@ -26,7 +26,7 @@ test('the open photo is exported as it is seen, and named though another one is 
   expect(requests).toHaveLength(1);
   expect(requests[0]).toMatchObject({
     params: { exposure: 0.4 },
-    geometry: { rotation: 90, crop: null },
+    geometry: { rotation: 90, crop: { width: 1, height: expect.closeTo(2 / 3) } },
     alsoExportClean: false,
     suggestedFileName: 'a.jpg',
     previewSessionId: session,
@@ -63,13 +63,22 @@ test('the open photo is exported as it is seen, and named though another one is 
 });
 
 test('the preflight names the photos whose faces or pose are not known', async () => {
-  const { editor, open } = await startEditor();
+  const { editor, open, files, pass } = await startEditor();
   await open(photo('b'));
   void editor.patchParams({ armSlim: 0.4 });
   await open(photo('a'));
-  const summary = editor.collectBatchGeomPreflight(['a', 'never-seen'], { ...editor.params!, slimFace: 0.8 });
-  expect(summary).toMatchObject({ missingFaceCount: 2, missingPoseCount: 0, messages: [expect.any(String)] });
-  expect(editor.collectBatchGeomPreflightPerPhoto(['a', 'b', 'never-seen']).issues).toEqual([
+  const told = async <Answer>(answer: Promise<Answer>) => (await pass(100), answer);
+  // Those of another run lie in their files alone.
+  const face = { centerX: 0.5, chinY: 0.6, width: 0.2, landmarks: [] };
+  const params = { ...editor.params!, slimFace: 0.8 };
+  files.set('found', { ...files.get('b')!, params, faceGeoms: [face] });
+  files.set('nobody', { ...files.get('b')!, params });
+  const all = ['a', 'b', 'found', 'nobody', 'never-seen'];
+  const summary = await told(editor.collectBatchGeomPreflight(all, params));
+  expect(summary).toMatchObject({ missingFaceCount: 4, missingPoseCount: 0, messages: [expect.any(String)] });
+  expect(summary.issues.map(({ photoId }) => photoId)).not.toContain('found');
+  expect((await told(editor.collectBatchGeomPreflightPerPhoto(all))).issues).toEqual([
     { photoId: 'b', code: 'MISSING_BODY_POSE', reason: 'MISSING_BODY_POSE' },
+    { photoId: 'nobody', code: 'MISSING_FACE_GEOM', reason: 'MISSING_FACE_GEOM' },
   ]);
 });
