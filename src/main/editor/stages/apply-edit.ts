@@ -65,6 +65,9 @@ export async function applyEdit(
   const metrics: Partial<GradeToRgbaMetrics> = {};
   let told: Pick<CachedOutput, 'warnings' | 'lacked'> = { warnings: [], lacked: [] };
 
+  const tellLacked = (texts: readonly string[]) =>
+    void (told = { ...told, lacked: [...new Set([...told.lacked, ...texts])] });
+
   let next = 0;
   for (const [stage, key] of [...(keys ?? [])].reverse()) {
     const output = cache!.find(stage, rgb, key);
@@ -104,11 +107,9 @@ export async function applyEdit(
         Object.assign(frame, { rgb: after, owned: true });
         if (owned) context.giveBack?.(before);
       }
-      told = {
-        warnings: warning ? [...told.warnings, warning] : told.warnings,
-        lacked: lacked ? [...new Set([...told.lacked, ...lacked])] : told.lacked,
-      };
-    }
+      if (warning) told = { ...told, warnings: [...told.warnings, warning] };
+      if (lacked) tellLacked(lacked);
+    } else if (stage.withoutSubject && stage.hasWork(params)) tellLacked([stage.withoutSubject]);
     if (wanted && stage === lastToLook) await cutOut(frame, wanted, context);
     const key = keys?.get(stage.name);
     if (key) {

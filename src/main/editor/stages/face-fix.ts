@@ -1,11 +1,12 @@
 import { correctLight } from '#pellux-native';
 import { skinColourLeft } from './graded-along';
-import { inPlace, withoutSkin, type Stage } from './stage';
+import { inPlace, LACKED_SKIN, type Stage } from './stage';
 
 export const faceFixStage: Stage = {
   reach: () => 0,
+  withoutSubject: LACKED_SKIN,
   async run(frame, params, context) {
-    const { shine, darkCircles, neckLines, skinRetouch } = context.findings;
+    const { skin, shine, darkCircles, neckLines, skinRetouch } = context.findings;
     const tools = [
       [params.deoilStrength, shine],
       [params.darkCircleStrength, darkCircles],
@@ -16,7 +17,7 @@ export const faceFixStage: Stage = {
       (corrections ?? []).map((correction) => ({ correction, strength })),
     );
     const { rgb, width, height } = frame;
-    const missing = wanted.some(([, corrections]) => corrections === undefined);
+    const missing = !skin || wanted.some(([, corrections]) => corrections === undefined);
     const start = performance.now();
     // Evened skin has lost some of its shine and its shadows already: taken away twice, they left bruises and pale spots.
     const evened = params.skinRetouchStrength ?? 0;
@@ -28,7 +29,7 @@ export const faceFixStage: Stage = {
     return {
       rgb: corrected,
       ...(isNeckAlone && { metrics: { neckMs: performance.now() - start } }),
-      ...(missing && withoutSkin(context.findings, undefined)),
+      ...(missing && { lacked: [LACKED_SKIN] }),
     };
   },
 };

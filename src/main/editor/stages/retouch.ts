@@ -1,9 +1,10 @@
 import { correctLight } from '#pellux-native';
 import { skinColourLeft } from './graded-along';
-import { inPlace, withoutSkin, type Stage } from './stage';
+import { inPlace, LACKED_SKIN, withoutSkin, type Stage } from './stage';
 
 export const retouchStage: Stage = {
   reach: () => 0,
+  withoutSubject: LACKED_SKIN,
   async run(frame, params, context) {
     const { skinRetouchStrength: strength = 0 } = params;
     const { skinRetouch: correction } = context.findings;

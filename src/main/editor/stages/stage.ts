@@ -68,7 +68,7 @@ export interface StageResult {
   warning?: string | null;
   /**
    * For the user, each part of the edit that lacked what it works with. On the screen that is often on its way, in a
-   * file it is final. Nothing is lacked where there was nothing to change.
+   * file it is final.
    */
   lacked?: readonly string[];
 }
@@ -91,6 +91,8 @@ export interface Stage {
   prepare?(params: Partial<ProcessParams>, context: RenderContext): void;
   /** For the user, who would wait for it: what can't be done since the photo shows none of it. */
   inVain?(params: Partial<ProcessParams>, findings: Findings): string | null;
+  /** For the user, when nothing that it works on is in the picture, as if it had lacked that. */
+  withoutSubject?: string;
   run(frame: StageFrame, params: Partial<ProcessParams>, context: RenderContext): Promise<StageResult>;
 }
 
@@ -119,6 +121,8 @@ export const inPlace = (
   { photoToBuffer, signal, background, takeSpare }: RenderContext,
 ): PhotoWorkOptions => ({ photoToBuffer, signal, background, into: owned ? rgb : takeSpare?.(rgb) });
 
-/** What a skin tool answers without what it looked for: nothing is lacked where there is no skin. */
+export const LACKED_SKIN = '美颜未生效：遮罩不可用';
+
+/** What a skin tool answers without what it looked for: null where the skin that is there needs nothing. */
 export const withoutSkin = ({ skin }: Findings, found: object | null | undefined): StageResult =>
-  skin === null || found === null ? {} : { lacked: ['美颜未生效：遮罩不可用'] };
+  skin && found === null ? {} : { lacked: [LACKED_SKIN] };

@@ -44,7 +44,7 @@ const newBackdrop = { bgReplaceColor: '#ffffff', skyReplacePreset: 'blue', skyRe
 
 test.each<[string, Partial<ProcessParams>, Findings, string[]]>([
   ['people not looked for', beauty, {}, ['美颜未生效：遮罩不可用', '美型未生效：缺少人脸关键点']],
-  ['a picture without people', beauty, { skin: null, faces: null }, []],
+  ['a picture without people', beauty, { skin: null, faces: null }, ['美颜未生效：遮罩不可用']],
   ['a picture without people', newBackdrop, { person: null }, ['换天空未生效：遮罩不可用']],
   [
     'a picture without sky',

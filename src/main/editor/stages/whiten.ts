@@ -1,8 +1,9 @@
 import { toneSkin } from '#pellux-native';
-import { inPlace, withoutSkin, type Stage } from './stage';
+import { inPlace, LACKED_SKIN, withoutSkin, type Stage } from './stage';
 
 export const whitenStage: Stage = {
   reach: () => 0,
+  withoutSubject: LACKED_SKIN,
   async run(frame, { skinWhitenStrength: whiten = 0, skinRosyStrength: rosy = 0 }, context) {
     const { bareSkin } = context.findings;
     if (!bareSkin) return withoutSkin(context.findings, bareSkin);
