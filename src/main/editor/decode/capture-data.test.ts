@@ -1,4 +1,4 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -20,6 +20,9 @@ async function exported(sourcePath: string, format: 'jpeg' | 'png' | 'tiff' | 'w
   return file;
 }
 
+/** The latitude's fractions. */
+const PLACE = Buffer.from('1f000000010000000c00000001000000', 'hex');
+
 /** By tag: texts as they are, numbers as their bytes. */
 async function told(file: string) {
   const data = await readCaptureData(file);
@@ -30,10 +33,10 @@ async function told(file: string) {
         type === 2 ? value.toString().replace(/\0+$/, '') : value.toString('hex'),
       ]),
     );
-  return { main: values(data?.main), exif: values(data?.exif), gps: values(data?.gps) };
+  return { main: values(data?.main), exif: values(data?.exif) };
 }
 
-test('what a photo tells of its origin survives every format, and its orientation does not', async () => {
+test('what a photo tells of its origin survives every format, but for its orientation and its place', async () => {
   const photo = join(folder, 'photo.jpg');
   await sharp(frame.pixels, { raw: { width: 8, height: 6, channels: 4 } })
     .withExif({
@@ -50,12 +53,14 @@ test('what a photo tells of its origin survives every format, and its orientatio
     .withMetadata({ orientation: 6 })
     .jpeg()
     .toFile(photo);
+  expect((await readFile(photo)).includes(PLACE)).toBe(true);
 
   let file = photo;
   for (const format of ['tiff', 'webp', 'png', 'jpeg'] as const) {
     file = await exported(file, format);
     const { width, height, orientation = 1, hasProfile } = await sharp(file).metadata();
     expect([format, width, height, orientation, hasProfile]).toEqual([format, 8, 6, 1, true]);
+    expect((await readFile(file)).includes(PLACE), 'where it was taken').toBe(false);
     // Other readers must get through the file's end as well.
     expect((await sharp(file, { failOn: 'warning' }).raw().toBuffer()).length).toBe(8 * 6 * 3);
   }
@@ -68,7 +73,6 @@ test('what a photo tells of its origin survives every format, and its orientatio
   expect(await told(rewritten)).toEqual({
     main: { '10f': 'Testcam', '110': 'One', '13b': 'Zhang Wei', '8298': '(C) Zhang' },
     exif: { '829a': '01000000fa000000', '9003': '2026:05:01 10:11:12', a434: '85mm F1.2' },
-    gps: { '1': 'N', '2': '1f000000010000000c000000010000000000000001000000' },
   });
 });
 
@@ -92,8 +96,8 @@ test('RAW files tell it as well; a photo without any gets none', async () => {
     raw,
     encodeDng({ width: 8, height: 6, rgb: new Uint8Array(144) }, { lens: '50mm', make: '相机' }),
   );
-  const { main, exif, gps } = await told(await exported(raw, 'jpeg'));
-  expect([main['10f'], exif.a434, exif['8827'], gps]).toEqual(['相机', '50mm', '6400', {}]);
+  const { main, exif } = await told(await exported(raw, 'jpeg'));
+  expect([main['10f'], exif.a434, exif['8827']]).toEqual(['相机', '50mm', '6400']);
 
   // Its directories are files of their own, here in the other byte order.
   const directory = (tag: string, text: string) =>
@@ -112,7 +116,7 @@ test('RAW files tell it as well; a photo without any gets none', async () => {
   ];
   const cr3 = join(folder, 'a.cr3');
   await writeFile(cr3, Buffer.concat(boxes));
-  expect(await told(cr3)).toEqual({ main: { '10f': 'Cam' }, exif: { a434: '50m' }, gps: {} });
+  expect(await told(cr3)).toEqual({ main: { '10f': 'Cam' }, exif: { a434: '50m' } });
 
   const plain = join(folder, 'plain.png');
   await sharp(frame.pixels, { raw: { width: 8, height: 6, channels: 4 } }).toFile(plain);

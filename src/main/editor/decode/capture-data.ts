@@ -4,17 +4,15 @@ import { readRawPreview } from '#pellux-native';
 import { openDirectories, type ExifEntry, type ReadAt } from './exif-directories';
 import { imageKindOf } from './photo-codec';
 
-/** What a file tells about how, when, where and by whom its photo was taken. */
+/** What a file tells about how, when and by whom its photo was taken. Where, is nobody's business who gets the picture. */
 export interface CaptureData {
   /** Camera and rights. */
   main: ExifEntry[];
   /** Date, lens and exposure. */
   exif: ExifEntry[];
-  gps: ExifEntry[];
 }
 
 export const EXIF_DIRECTORY = 0x8769;
-export const GPS_DIRECTORY = 0x8825;
 
 /** Make, Model, Artist, Copyright. */
 const MAIN_TAGS = new Set([0x010f, 0x0110, 0x013b, 0x8298]);
@@ -103,11 +101,9 @@ const within =
 async function ofTiff(readAt: ReadAt): Promise<CaptureData | null> {
   const { first, read } = await openDirectories(readAt);
   const main = await read(first);
-  const below = async (tag: number) => {
-    const pointer = main.find((entry) => entry.tag === tag);
-    return pointer ? read(pointer.value.readUInt32LE()).catch(() => []) : [];
-  };
-  return captureData(main, await below(EXIF_DIRECTORY), await below(GPS_DIRECTORY));
+  const pointer = main.find(({ tag }) => tag === EXIF_DIRECTORY);
+  const exif = pointer ? await read(pointer.value.readUInt32LE()).catch(() => []) : [];
+  return captureData(main, exif);
 }
 
 /** Its directories lie each in a box of its own, before the pictures. */
@@ -120,14 +116,13 @@ async function ofCr3(head: Buffer): Promise<CaptureData | null> {
     const { first, read } = await openDirectories(within(head.subarray(at + 4)));
     return read(first);
   };
-  return captureData(await box('CMT1'), await box('CMT2'), await box('CMT4'));
+  return captureData(await box('CMT1'), await box('CMT2'));
 }
 
-function captureData(main: ExifEntry[], exif: ExifEntry[], gps: ExifEntry[]): CaptureData | null {
+function captureData(main: ExifEntry[], exif: ExifEntry[]): CaptureData | null {
   const data = {
     main: main.filter(({ tag }) => MAIN_TAGS.has(tag)),
     exif: exif.filter(({ tag }) => EXIF_TAGS.has(tag)),
-    gps,
   };
   const bytes = Object.values(data)
     .flat()

@@ -1,7 +1,7 @@
 import { crc32 } from 'node:zlib';
 import type { ExportImageFormat } from '#shared/export-types';
 import type { Size } from '#shared/rect';
-import { EXIF_DIRECTORY, GPS_DIRECTORY, type CaptureData } from '../decode/capture-data';
+import { EXIF_DIRECTORY, type CaptureData } from '../decode/capture-data';
 import { longEntry, writeDirectory, type ExifEntry } from '../decode/exif-directories';
 
 const short = (tag: number, value: number): ExifEntry => ({
@@ -30,18 +30,12 @@ export function embedCaptureData(
 }
 
 /** To stand at this position, `main` being that of the directory that leads to the others. */
-function directories({ main, exif, gps }: CaptureData, size: Size, position: number, own: ExifEntry[] = []) {
+function directories({ main, exif }: CaptureData, size: Size, position: number, own: ExifEntry[] = []) {
   const picture = [EXIF_VERSION, SRGB, longEntry(0xa002, size.width), longEntry(0xa003, size.height)];
-  const parts = [writeDirectory([...exif, ...picture], position)];
-  const pointers = [longEntry(EXIF_DIRECTORY, position)];
-  let end = position + parts[0].length;
-  if (gps.length > 0) {
-    pointers.push(longEntry(GPS_DIRECTORY, end));
-    parts.push(writeDirectory(gps, end));
-    end += parts[1].length;
-  }
-  parts.push(writeDirectory([...own, UPRIGHT, ...main, ...pointers], end));
-  return { bytes: Buffer.concat(parts), main: end };
+  const below = writeDirectory([...exif, ...picture], position);
+  const end = position + below.length;
+  const first = writeDirectory([...own, UPRIGHT, ...main, longEntry(EXIF_DIRECTORY, position)], end);
+  return { bytes: Buffer.concat([below, first]), main: end };
 }
 
 const INTO: Record<Exclude<ExportImageFormat, 'tiff'>, (file: Buffer, exif: Buffer) => Buffer> = {
