@@ -102,6 +102,7 @@ test.each([
   ['http://pan.baidu.com/disk', false],
   ['https://me:pw@pan.baidu.com/', false],
   ['https://pan.baidu.com:8443/', false],
+  ['https://pan.baidu.com:443/', false],
   ['https://openapi.baidu.com.evil.example/', false],
   ['https://evil-pan.baidu.com/', false],
   ['pan.baidu.com', false],

@@ -6,7 +6,7 @@ export function isHttpsAddress(value: unknown): value is string {
 
 /** A page of the cloud drive itself, and of nobody whose name only looks like it. */
 export function isAllowedExternalUrl(address: string): boolean {
-  if (!isHttpsAddress(address)) return false;
-  const { hostname, port, username, password } = new URL(address);
-  return !username && !password && !port && PRODUCT_SETTINGS.panHosts.includes(hostname);
+  // As it is written: a parsed address leaves out the usual port.
+  const place = /^https:\/\/([^/?#]+)/i.exec(address)?.[1].toLowerCase();
+  return isHttpsAddress(address) && PRODUCT_SETTINGS.panHosts.some((host) => host === place);
 }
