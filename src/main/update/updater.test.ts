@@ -172,7 +172,8 @@ test('a broken or a wrong file is never kept, and can be asked for again', async
 
 test.each<[string, NodeJS.Platform, string, string | undefined]>([
   ['the service names the one installer', 'darwin', release.downloadUrl!, release.downloadUrl],
-  ['of several kinds of package, the website knows the right one', 'linux', '', PRODUCT_SETTINGS.websiteUrl],
+  ['the service names the package also on Linux', 'linux', release.downloadUrl!, release.downloadUrl],
+  ['the website has what the service names none of', 'linux', '', PRODUCT_SETTINGS.websiteUrl],
   ['a plain address is not opened', 'win32', 'http://download.example/a.exe', undefined],
 ])('for the browser, %s', async (_name, platform, downloadUrl, expected) => {
   const app = start(false, platform);

@@ -62,12 +62,13 @@ export function createUpdater(options: UpdaterOptions) {
 
   function describe(release: VersionCheck & { version: string }): UpdateOffer {
     const { version, forceUpdate, notes } = release;
-    // Linux has several kinds of package, and the service names one file.
-    const downloadUrl = platform === 'linux' ? PRODUCT_SETTINGS.websiteUrl : release.downloadUrl;
+    // Linux has several kinds of package: the service may name none of them.
+    const places = [release.downloadUrl, platform === 'linux' && PRODUCT_SETTINGS.websiteUrl];
+    const downloadUrl = places.find(isHttpsAddress);
     return {
       version,
       channel,
-      ...(channel === 'browser' && isHttpsAddress(downloadUrl) && { downloadUrl }),
+      ...(channel === 'browser' && downloadUrl && { downloadUrl }),
       ...(forceUpdate && { forceUpdate }),
       ...(notes && { notes }),
     };
