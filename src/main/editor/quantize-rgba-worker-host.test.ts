@@ -17,7 +17,7 @@ afterEach(() => {
 });
 
 /** Answers the first frames with white ones, then does what the text says. */
-function useWorker(answers: number, then: string) {
+function useWorker(answers: number, then: string, givesBack = true) {
   const path = join(folder, 'worker.cjs');
   writeFileSync(
     path,
@@ -26,7 +26,7 @@ function useWorker(answers: number, then: string) {
     parentPort.on('message', ({ id, rgb, width, height }) => {
       if (left-- <= 0) { ${then} }
       const rgba = new Uint8Array(width * height * 4).fill(255).buffer;
-      parentPort.postMessage({ id, ok: true, rgba, rgb }, [rgba, rgb]);
+      parentPort.postMessage({ id, ok: true, rgba${givesBack ? ', rgb' : ''} }, [rgba]);
     });`,
   );
   vi.stubEnv('PELLUX_RGBA_WORKER', '1');
@@ -73,6 +73,12 @@ test.each([
   );
   expect(await Promise.all(results)).toEqual([expected, expected]);
   expect(host.lastRgbaQuantizeRanOffMain()).toBe(false);
+});
+
+test('a worker that keeps its input gets copies, so that it may fail at any frame', async () => {
+  useWorker(2, `return parentPort.postMessage({ id, ok: false, error: 'no' });`, false);
+  const convert = () => host.quantizeSrgbToRgba8OffMain(frame(), 6, 4, { transferInput: true });
+  expect([await convert(), await convert(), await convert()]).toEqual([white, white, expected]);
 });
 
 test('a frame that went down with its worker is a failure, never a black picture', async () => {

@@ -18,8 +18,8 @@ interface Outstanding {
 }
 
 let worker: Worker | null = null;
-/** It has answered once, so a frame handed to it will come back. */
-let proven = false;
+/** It has given a frame back with its answer, and will do so with those that are handed to it. */
+let givesBack = false;
 let lastId = 0;
 let ranOffMain = false;
 const outstanding = new Map<number, Outstanding>();
@@ -61,7 +61,7 @@ function quantizeIn(
 ) {
   return new Promise<Rgba>((resolve, reject) => {
     const id = ++lastId;
-    const handOver = transferInput && proven && canTransferTypedArray(rgb);
+    const handOver = transferInput && givesBack && canTransferTypedArray(rgb);
     const buffer = handOver ? (rgb.buffer as ArrayBuffer) : copyOf(rgb);
     const request: QuantizeRgbaWorkerRequest = { id, rgb: buffer, width, height };
     outstanding.set(id, { width, height, resolve, reject, ...(!handOver && { rgb }) });
@@ -107,25 +107,28 @@ function receive(response: QuantizeRgbaWorkerResponse) {
   if (!request) return;
   outstanding.delete(response.id);
   if (outstanding.size === 0) worker?.unref();
-  proven = true;
+  const { rgb } = response;
+  givesBack = rgb !== undefined;
   if (response.ok) {
     ranOffMain = true;
     request.resolve(new Uint8ClampedArray(response.rgba));
   } else {
-    request.resolve(quantizeHere(new Float32Array(response.rgb), request.width, request.height));
+    finishHere(rgb ? { ...request, rgb: new Float32Array(rgb) } : request);
   }
-  spare = response.rgb.byteLength <= MAX_SPARE_BYTES ? response.rgb : null;
+  spare = rgb && rgb.byteLength <= MAX_SPARE_BYTES ? rgb : null;
+}
+
+function finishHere({ rgb, width, height, resolve, reject }: Outstanding) {
+  if (rgb) resolve(quantizeHere(rgb, width, height));
+  else reject(new Error('the frame was lost with its worker thread'));
 }
 
 /** The next call starts another worker. */
 function giveUp(dead: Worker) {
   if (worker !== dead) return;
   worker = null;
-  proven = false;
+  givesBack = false;
   const unanswered = [...outstanding.values()];
   outstanding.clear();
-  for (const { rgb, width, height, resolve, reject } of unanswered) {
-    if (rgb) resolve(quantizeHere(rgb, width, height));
-    else reject(new Error('the frame was lost with its worker thread'));
-  }
+  unanswered.forEach(finishHere);
 }

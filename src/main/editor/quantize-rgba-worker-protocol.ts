@@ -1,4 +1,4 @@
-/** Both buffers are handed over, not copied; the input comes back with the answer. */
+/** Both buffers are handed over, not copied. */
 export interface QuantizeRgbaWorkerRequest {
   id: number;
   rgb: ArrayBuffer;
@@ -6,6 +6,7 @@ export interface QuantizeRgbaWorkerRequest {
   height: number;
 }
 
-export type QuantizeRgbaWorkerResponse = { id: number; rgb: ArrayBuffer } & (
+/** With the input, by which the next one needs no copy. A worker may also keep it. */
+export type QuantizeRgbaWorkerResponse = { id: number; rgb?: ArrayBuffer } & (
   { ok: true; rgba: ArrayBuffer } | { ok: false; error: string }
 );
