@@ -77,6 +77,11 @@ const centre = ({ pixels, width, height }: { pixels: Uint8ClampedArray; width: n
   ...pixels.subarray(4 * (width * (height >> 1) + (width >> 1))).subarray(0, 3),
 ];
 
+test('AI colour without an open photo fails as all AI does, with a record', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  expect(await session.runAutoColor()).toMatchObject({ ok: false, code: 'AI_INIT_FAILED' });
+});
+
 describe('opening', () => {
   test('of a burst at most the first and the last are decoded, and the last is open', async () => {
     const opens = Array.from({ length: 20 }, (_, index) => session.openPreview(photos[index % 2]));

@@ -5,7 +5,7 @@ import { reportAiFailure } from '../../ai/report-failure';
 import { applyAutoColor, autoColorFiles, autoColorParams, predictAutoColor } from '../auto-color';
 import { startPredictor } from '../auto-color-lut-engine';
 import { autoColorConditions } from '../auto-color-raw';
-import { activeSession, sessionOfPhoto } from './state';
+import { activeSession, NO_SESSION, sessionOfPhoto } from './state';
 
 /** Loading the model takes longer than all the rest. */
 export const prepareAutoColor = () => startPredictor(autoColorFiles().model);
@@ -15,6 +15,7 @@ let newest: object | null = null;
 
 /** Renders start from what it makes of the decode. An overtaken run is no failure of the AI, and ends in an error. */
 export async function runAutoColor(previewSessionId?: string): Promise<AutoColorAnswer> {
+  if (!activeSession()) return reportAiFailure(new Error(NO_SESSION));
   const session = sessionOfPhoto(previewSessionId);
   const run = (newest = {});
   const checkWanted = () => {
