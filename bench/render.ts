@@ -52,6 +52,7 @@ async function inMainProcess(): Promise<Row[]> {
         paramsRevision: `${i}`,
         geometry,
         previewPass,
+        ...(previewPass === 'drag' && { packed: true as const }),
       };
       const start = performance.now();
       await answer({ ...getDefaultParams(), ...movedEdit(i) }, request);
@@ -120,7 +121,7 @@ async function forPage(): Promise<Row[]> {
         const geometry = { previewSessionId, previewWidth: width, previewHeight: height };
         const times = [];
         for (let i = 0; i < ${RENDERS}; i++) {
-          const request = { renderRequestId: 'bench' + i, paramsRevision: '' + i, geometry, previewPass: '${pass}' };
+          const request = { renderRequestId: 'bench' + i, paramsRevision: '' + i, geometry, previewPass: '${pass}', ...(${pass === 'drag'} && { packed: true }) };
           const edit = { ...params, ...(${movedEdit})(i) };
           const start = performance.now();
           await api.editor.renderPreview(edit, request);

@@ -44,6 +44,7 @@ describe('render requests', () => {
     { geometry: { ...request.geometry, previewSessionId: '' } },
     { previewPass: 'nope' },
     { settleReason: 'click' },
+    { packed: 'yes' },
   ])('refused with %o', (fields) => {
     expect(validateRenderPreviewRequest({ ...request, ...fields }).ok).toBe(false);
   });

@@ -25,7 +25,7 @@ export function validatePersistedPhotoEdit(edit: unknown): Validation<PersistedP
 
 export function validateRenderPreviewRequest(request: unknown): Validation<RenderRequest> {
   if (!isRecord(request)) return refuse('render request');
-  const { geometry, previewPass, settleReason, deferHeavyMattes, displayGeometry } = request;
+  const { geometry, previewPass, settleReason, deferHeavyMattes, displayGeometry, packed } = request;
   if (!isText(request.renderRequestId)) return refuse('renderRequestId');
   if (!isText(request.paramsRevision)) return refuse('paramsRevision');
   if (!isRecord(geometry) || !isText(geometry.previewSessionId)) return refuse('geometry');
@@ -34,6 +34,7 @@ export function validateRenderPreviewRequest(request: unknown): Validation<Rende
     return refuse('settleReason');
   if (deferHeavyMattes !== undefined && deferHeavyMattes !== true) return refuse('deferHeavyMattes');
   if (displayGeometry !== undefined && !isRecord(displayGeometry)) return refuse('displayGeometry');
+  if (packed !== undefined && packed !== true) return refuse('packed');
   return { ok: true, value: request as unknown as RenderRequest };
 }
 

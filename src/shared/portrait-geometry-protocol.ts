@@ -54,6 +54,8 @@ export interface RenderRequest {
   deferHeavyMattes?: true;
   /** The committed turn, straightening and crop: what depends on a pixel's place in the picture shown asks it. */
   displayGeometry?: EditGeometry;
+  /** The frame comes packed, with coarser colours: for one that follows the hand, its way takes longer than its render. */
+  packed?: true;
 }
 
 type GeometryRefusal =

@@ -42,7 +42,7 @@ export interface PreviewFrame {
   sourcePath?: string;
 }
 
-/** As it crosses the bridge: packed when it follows the hand. */
+/** As it crosses the bridge: packed for whoever asks for that. */
 export type SentPreviewFrame = PreviewFrame | (Omit<PreviewFrame, 'pixels'> & { packed: PackedFrame });
 
 /** What the errors of overtaken renders say. */

@@ -33,7 +33,7 @@ export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
       // The sharp piece would show the edit of before, and the hand must not wait for it.
       if (request?.previewPass === 'drag') endInspectWork();
       const { pixels, ...frame } = await session.renderPreview(params, request);
-      if (frame.previewPass !== 'drag') return { ...frame, pixels };
+      if (!request?.packed) return { ...frame, pixels };
       const { width, height } = frame;
       const length = packedLength(width, height);
       if (dragFrame.length !== length) dragFrame = new Uint8Array(length);

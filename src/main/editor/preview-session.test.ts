@@ -8,12 +8,15 @@ import type { FaceGeom } from '#shared/face-geom';
 import { isStaleJobError } from '#shared/latest-only-job';
 import type { MattePlane } from '#shared/matte-types';
 import { makeIdentityGeometryBinding, type RenderRequest } from '#shared/portrait-geometry-protocol';
+import { packedLength } from '#shared/packed-frame';
 import type { PreviewOpenResult } from '#shared/preview-session-types';
 import type { ProcessParams } from '#shared/process-params';
+import type { ShellFolders } from '#shell/port';
 import { writeDng } from '../../../tests/support/dng';
 import * as host from './decode-preview-process-host';
 import { clearDecodedPreviewCache } from './decoded-preview-cache';
 import { finders } from './findings/finders';
+import { editorHandlers } from './handlers';
 import { clearMatteCache } from './matte-cache';
 import * as session from './preview-session';
 import { lastGradeToRgbaMetrics } from './render-common';
@@ -219,6 +222,18 @@ describe('rendering', () => {
     matte.resolve(plane(1));
     await expect(render).rejects.toThrow('active session changed while rendering');
     expect(activeSession()!.findings.known.person).toBeUndefined();
+  });
+
+  test('a frame has all its pixels in every pass, unless it is asked for in short', async () => {
+    const folders = { data: folder, cache: folder } as ShellFolders;
+    const render = editorHandlers(folders, folder)['editor:renderPreview'];
+    const opened = await session.openPreview(photos[0]);
+    const drag = (more = {}) =>
+      render(session.getDefaultParams(), request(opened, { previewPass: 'drag', ...more }));
+    expect(await drag()).toMatchObject({ width: 640, pixels: { length: 640 * 427 * 4 } });
+    const short = await drag({ packed: true });
+    expect(short).toMatchObject({ packed: { length: packedLength(640, 427) } });
+    expect(short).not.toHaveProperty('pixels');
   });
 
   test('a drag frame is small, and shows the colours of the settled one', async () => {

@@ -246,6 +246,7 @@ function renderRequest(
         geometry,
         reshapeEngine: buildReshapeEngineBinding(params),
         previewPass,
+        ...(previewPass === 'drag' && { packed: true as const }),
         ...(settleReason && { settleReason }),
         ...(counters.pendingDeferHeavyMattes && { deferHeavyMattes: true as const }),
         ...(display && { displayGeometry: display }),
