@@ -28,7 +28,7 @@ export interface StageEntry<Name extends string = StageName> {
   hasWork(params: Params): boolean;
   /** What it asks to be found in the photo, once it has work. */
   needs(params: Params): readonly FindingName[];
-  /** It has work without them, too: no frame waits for them. */
+  /** It has work without them, too: no frame waits for them, but for a moment a photo's first one. */
   goesWithout?: boolean;
   /** What it needs belongs to different parts of its work: it sees for itself which of them the picture is without. */
   inParts?: boolean;

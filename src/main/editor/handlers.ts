@@ -50,6 +50,7 @@ export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
     'editor:detectFaceBoxes': session.detectFaceBoxes,
     'editor:findSkin': session.findSkin,
     'editor:classifyFaceGroups': session.classifyFaceGroups,
+    'editor:findPeopleAhead': session.findPeopleAhead,
     'editor:prefetchHairMatte': session.prefetchHairMatte,
     'editor:prefetchSkyMatte': session.prefetchSkyMatte,
     'editor:skinRetouchAvailability': skinRetouchAvailability,

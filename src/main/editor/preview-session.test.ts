@@ -341,6 +341,26 @@ describe('rendering', () => {
     }
   });
 
+  test('a photo with a look opens without people only while the search for them takes long', async () => {
+    const look = edit({ styleLutPath: 'film.cube', styleLutIntensity: 1 });
+    const awaited = async (opened: PreviewOpenResult, previewPass: 'drag' | 'settle') =>
+      (await session.renderPreview(look, request(opened, { previewPass }))).awaits ?? [];
+    finders.person = { find: async () => plane(1) };
+    const first = await session.openPreview(photos[0]);
+    expect([await awaited(first, 'drag'), await awaited(first, 'settle')]).toEqual([['person'], []]);
+
+    await session.findPeopleAhead(photos[1], 1920);
+    expect(await awaited(await session.openPreview(photos[1]), 'drag'), 'looked for ahead').toEqual([]);
+
+    const people = held<MattePlane>();
+    finders.person = { find: () => people.promise };
+    const slow = await session.openPreview(photos[2]);
+    expect(await awaited(slow, 'settle')).toEqual(['person']);
+    people.resolve(plane(1));
+    await session.prefetchHairMatte();
+    expect(await awaited(slow, 'settle')).toEqual([]);
+  });
+
   test('memory pressure takes the cached frames, not the picture', async () => {
     await session.openPreview(photos[0]);
     await session.renderPreview(edit({ exposure: 0.2 }));

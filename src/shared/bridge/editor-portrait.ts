@@ -1,4 +1,5 @@
 import type { BodyPoseGeom } from '../body-pose';
+import type { RawDecodeOptions } from '../editor-types';
 import type { FaceBox } from '../face-box';
 import type { FaceGeom } from '../face-geom';
 import type { PersistedFaceGeom } from '../persisted-geom';
@@ -34,6 +35,14 @@ export const editorPortrait = {
   /** By face index, as decimal text. */
   classifyFaceGroups: optional(
     request<Record<string, FaceReshapePersonGroup>>()((previewSessionId?: string) => [previewSessionId]),
+  ),
+  /** In a photo that will probably be opened next. */
+  findPeopleAhead: optional(
+    request<void>()((sourcePath: string, longEdge: number, options?: RawDecodeOptions) => [
+      sourcePath,
+      longEdge,
+      options,
+    ]),
   ),
   prefetchHairMatte: request<void>()((previewSessionId?: string) => [previewSessionId]),
   prefetchSkyMatte: request<void>()((previewSessionId?: string) => [previewSessionId]),

@@ -28,6 +28,8 @@ type OpenRequest = Pick<Session, 'sourcePath' | 'longEdge' | 'raw'>;
 
 /** Whose interest in what is found goes from photo to photo. */
 const SCREEN = {};
+/** Who looks into the photo that will probably be opened next. */
+const AHEAD = {};
 
 /**
  * Who goes quickly through many photos looks at none of them. After two in a row that were left before they were
@@ -62,6 +64,14 @@ export async function prefetchDecodedPreview(
   const identity = await identify({ sourcePath, longEdge, raw: completeRawOptions(options) });
   if (!hasCachedDecodedPreview(identity)) await decode(identity, { ahead: true });
   return 'decoded';
+}
+
+/** A look spares people: where they are known, a photo doesn't change its colours once it is open. */
+export async function findPeopleAhead(sourcePath: string, longEdge: number, options?: RawDecodeOptions) {
+  if (activeSession()?.sourcePath === sourcePath) return;
+  const identity = await identify({ sourcePath, longEdge, raw: completeRawOptions(options) });
+  const preview = await decode(identity, { ahead: true });
+  await openFindings(photoKeyOf(identity, preview), {}, AHEAD).ensure(['person'], preview);
 }
 
 /** The sliders may have moved while the camera's own picture was shown: the page tells them afterwards. */
@@ -111,6 +121,8 @@ async function openNow(
 ): Promise<PreviewOpenResult> {
   const identity = await identify(request);
   leaveOtherPhotos(SCREEN, request.sourcePath);
+  // Another decode of the same photo changes nothing about the next one.
+  if (activeSession()?.sourcePath !== request.sourcePath) leaveOtherPhotos(AHEAD, request.sourcePath);
   const waits = overtakenInARow > 1 && !hasCachedDecodedPreview(identity);
   if (!(await waitIfCurrent(waits ? BURST_PAUSE_MS : 0, stillCurrent))) throw new StaleJobError();
   const preview = await decode(identity, { stillCurrent }).catch((error) => {

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { defaultGeometry } from '#shared/editor-types';
 import { errorCode } from '#shared/error-message';
 import type { FindingName } from '#shared/findings';
@@ -89,6 +90,12 @@ export async function renderOriginalPreview(): Promise<PreviewFrame> {
   return { width, height, pixels, sourcePath: session.sourcePath };
 }
 
+/**
+ * A frame has no need to wait for what it can do without, such as the people whom a look spares. But an opened photo must
+ * not change its colours under the eye: its first full frame gives that a moment.
+ */
+const PATIENCE_MS = 300;
+
 /** The search for it is slow, and what builds on it waits as long. */
 const isOfSky = (name: FindingName) => name === 'sky' || name === 'skyBorder';
 
@@ -96,7 +103,11 @@ async function findForFrame(session: Session, params: ProcessParams, deferHeavyM
   const needed = awaitedFindings(params);
   const ofSky = needed.filter(isOfSky);
   const sky = ofSky.length > 0 ? ensureFindings(session, ...ofSky) : undefined;
-  await ensureFindings(session, ...needed.filter((name) => !isOfSky(name)));
+  const useful = session.gradeAgain ? [] : neededFindings(params).filter((name) => !needed.includes(name));
+  await Promise.all([
+    ensureFindings(session, ...needed.filter((name) => !isOfSky(name))),
+    useful.length > 0 && Promise.race([ensureFindings(session, ...useful), pause(PATIENCE_MS)]),
+  ]);
   if (!sky || !deferHeavyMattes || session.findings.known.sky !== undefined) return sky;
   // It goes on being looked for, for a later frame.
   logPhotoSwitchTrace('sky-deferred', { w: session.preview.width, h: session.preview.height });

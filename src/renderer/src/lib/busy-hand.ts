@@ -4,13 +4,17 @@ import { computed, onScopeDispose, shallowRef, watch } from 'vue';
 /** A hand that pauses within its work goes on sooner. */
 const REST_MS = 500;
 
+const isAtWork = shallowRef(false);
+
 /** The hand has the machine to itself: what nobody waits for is put off. */
 export const handGoesFirst = shallowRef(false);
 export const handRests = () => until(handGoesFirst).toBe(false);
 
+/** For what can wait in any case. */
+export const handIsStill = () => until(isAtWork).toBe(false);
+
 /** While the surrounding component lives. What comes of the search may be what the hand is after: then it goes on. */
 export function letHandGoFirst(isSearchAwaited: () => boolean) {
-  const isAtWork = shallowRef(false);
   let rest: ReturnType<typeof setTimeout> | undefined;
 
   function note({ type, buttons }: { type: string; buttons?: number }) {
@@ -29,6 +33,7 @@ export function letHandGoFirst(isSearchAwaited: () => boolean) {
   watch(goesFirst, (now) => (handGoesFirst.value = now), { flush: 'sync' });
   onScopeDispose(() => {
     clearTimeout(rest);
+    isAtWork.value = false;
     handGoesFirst.value = false;
   });
 }

@@ -15,6 +15,7 @@ import { flushCurrentPhotoEdits } from './edit-cache';
 import { isEditedIn } from './edited-categories';
 import { fittedToPhoto, geometryForOthers } from './framing';
 import { captureLiveEdit, editedPhoto, liveDisplay, liveParams, liveRawChoices } from './live-edit';
+import { lookAheadAgain } from './neighbor-decode';
 import { cachedPhotoEdit, forEachEdit, loadPhotoEdit, rememberPhotoEdit } from './photo-edit-cache';
 import { layersFromCachedEdit } from './photo-edit-record';
 import { followHeldWork, holdsWork } from './quick-hand';
@@ -184,6 +185,7 @@ export async function writeEditSnapshotToPhotoIds(
   });
 
   markRecentlySynced(targets);
+  void lookAheadAgain();
   if (!clipboard) {
     clipboard = { edit: snapshot };
     state.hasEditClipboard = true;

@@ -1,3 +1,4 @@
+import { until } from '@vueuse/core';
 import { DEFAULT_PREVIEW_LONG_EDGE } from '#shared/editor-types';
 import type { LibraryPhoto } from '#shared/library-types';
 import {
@@ -7,10 +8,12 @@ import {
 } from '#shared/neighbor-prefetch';
 import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
 import { rawDecodeOptions } from '#shared/raw-decode-options';
+import { neededFindings } from '#shared/stages';
+import { handIsStill } from '../../lib/busy-hand';
 import { useLibraryStore } from '../library';
 import { sameNavigation } from './counters';
 import { loadPhotoEdit } from './photo-edit-cache';
-import { state } from './state';
+import { isResting, state } from './state';
 
 let direction: NeighborDirection = 'next';
 
@@ -29,16 +32,24 @@ export async function scheduleNeighborDecodePrefetch(photo: LibraryPhoto, longEd
   if (neighbor) await decodeAhead(neighbor);
 }
 
-/** For a photo that is opened next. It takes the place of the one that was decoded ahead before. */
+/** Other photos have been given an edit: the one that is probably opened next may have its first look. */
+export async function lookAheadAgain() {
+  if (state.photo) await scheduleNeighborDecodePrefetch(state.photo, openingLongEdge);
+}
+
+/** For a photo that is opened next, with the people that its look spares. It takes the place of the one that was decoded ahead before. */
 export async function decodeAhead({ id, path }: LibraryPhoto) {
   if (!api.editor.prefetchDecodedPreview) return;
   const current = sameNavigation();
   const edit = await loadPhotoEdit(id, path);
   if (!current()) return;
   logPhotoSwitchTrace('prefetch-neighbor', { photoId: id, from: state.photo?.id });
-  try {
-    await api.editor.prefetchDecodedPreview(path, openingLongEdge, rawDecodeOptions(edit));
-  } catch (failure) {
-    console.warn('[editor] prefetchDecodedPreview failed:', failure);
-  }
+  const decode = [path, openingLongEdge, rawDecodeOptions(edit)] as const;
+  const tell = (what: string) => (failure: unknown) => console.warn(`[editor] ${what} failed:`, failure);
+  await api.editor.prefetchDecodedPreview(...decode).catch(tell('prefetchDecodedPreview'));
+  if (!edit || !neededFindings(edit.params).includes('person')) return;
+  // The open photo's own people come first.
+  await until(isResting).toBe(true);
+  await handIsStill();
+  if (current()) await api.editor.findPeopleAhead?.(...decode).catch(tell('findPeopleAhead'));
 }

@@ -305,6 +305,24 @@ test('a look shows at once, and once more as soon as the people that it spares a
   expect(searches).toBe(2);
 });
 
+test('people are looked for ahead in a neighbour with a look, and in no other', async () => {
+  const ahead: string[] = [];
+  const { editor, files, pass, open } = await startEditor({
+    'editor:prefetchDecodedPreview': () => 'decoded',
+    'editor:findPeopleAhead': (path) => void ahead.push(path),
+  });
+  const { useLibraryStore } = await import('../library');
+  useLibraryStore().photos = [a, b, photo('c')];
+  const look = { ...defaultProcessParams(), styleLutPath: 'film.cube', styleLutIntensity: 0.5 };
+  files.set('b', { params: look, geometry: {}, gradeSchemaVersion: 2 } as never);
+  await open(a);
+  await open(b);
+  expect(ahead).toEqual([b.path]);
+  void editor.syncCurrentEditToPhotoIds(['c']);
+  await pass(1000);
+  expect(ahead, 'the look has just been synced to it').toEqual([b.path, '/photos/c.jpg']);
+});
+
 test('a photo with AI colour has it from its first frame on', async () => {
   const calls: string[] = [];
   const { files, pass, open } = await startEditor({
