@@ -20,7 +20,9 @@ const ALL_KEYS = `
   UNION ALL SELECT image_key FROM stickers
   UNION ALL SELECT original_key FROM records
   UNION ALL SELECT finished_key FROM records
-  UNION ALL SELECT file_key FROM pack_files`;
+  UNION ALL SELECT file_key FROM pack_files
+  UNION ALL SELECT small_key FROM pack_files
+  UNION ALL SELECT large_key FROM pack_files`;
 
 export function createUseCheck(database: ServiceDatabase): (key: string) => boolean {
   const find = database.prepare<[string]>(`SELECT 1 FROM (${ALL_KEYS}) WHERE key = ?`);

@@ -235,4 +235,12 @@ export const migrations = [
 
   `-- The finished picture that was packed: it may have come after the pack began.
    ALTER TABLE pack_files ADD COLUMN packed_from TEXT;`,
+
+  `-- For the client's page, made with the pack. Those of an older one are made when they are first looked at.
+   ALTER TABLE pack_files ADD COLUMN small_key TEXT;
+   ALTER TABLE pack_files ADD COLUMN large_key TEXT;
+   ALTER TABLE pack_files ADD COLUMN ratio REAL NOT NULL DEFAULT 1.5;
+   ALTER TABLE pack_files ADD COLUMN tint TEXT NOT NULL DEFAULT '#8888';
+   -- Of the whole photo, in bytes.
+   ALTER TABLE pack_files ADD COLUMN size INTEGER;`,
 ];

@@ -1,42 +1,48 @@
 import { createReadStream, type ReadStream } from 'node:fs';
-import { stat } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { pipeline } from 'node:stream/promises';
 import type { HttpBindings } from '@hono/node-server';
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import type { Context } from 'hono';
+import { compress } from 'hono/compress';
 import { html } from 'hono/html';
 import { ZipFile } from 'yazl';
 import { cleanName } from '#shared/album-photo-names';
 import { compareNames } from '#shared/photo-files';
+import { createQueues } from '#shared/queues';
+import {
+  codePage,
+  overviewPage,
+  photosPage,
+  wordsPage,
+  type ShownAlbum,
+  type ShownPhoto,
+} from './client-pages';
 import { isSame } from './is-same';
-import { loadSharp, READ_OPTIONS } from './load-sharp';
 import type { PackRow } from './packing';
-import { page } from './page';
+import { makeCopies, type PhotoCopies } from './photo-copies';
 import { createCodeTries, typedCode } from './readable-code';
 import type { Service } from './service';
 import { BLOCK_BYTES, sendFile } from './transfers';
 
-const THUMBNAIL_EDGE = 400;
-const SCREEN_EDGE = 2048;
-
-interface PackedPhoto {
-  record_id: number;
-  file_name: string;
+interface PackedPhoto extends ShownPhoto {
+  pack_id: number;
   file_key: string;
+  small_key: string | null;
+  large_key: string | null;
 }
 
 interface ListedPhoto extends PackedPhoto {
   has_original: number;
 }
 
-interface OpenPack extends PackRow {
-  album_name: string;
-}
+type OpenPack = PackRow & ShownAlbum;
 
 /** What a pack's link shows to whoever knows its extraction code. */
 export function servePackPages({ app, database, files, sessions, switches, ticks }: Service) {
   const find = database.prepare<[string], OpenPack>(
-    `SELECT packs.*, albums.name AS album_name FROM packs JOIN albums ON albums.id = album_id
+    `SELECT packs.*, albums.name AS album_name, activity_start_time, activity_end_time, address, description
+     FROM packs JOIN albums ON albums.id = album_id
      WHERE link_token = ? AND status IN ('success', 'partial') AND deleted_at IS NULL`,
   );
   // What was hidden or rejected since is gone from the client at once, not with the next pack.
@@ -62,22 +68,24 @@ export function servePackPages({ app, database, files, sessions, switches, ticks
     const rest = `?pass=${passOf(pack)}&pack=${pack.id}`;
     return (path: string) => `/share/${pack.link_token}${path && `/${path}`}${rest}`;
   };
-  /** Null when the address opens the pack. */
-  function complaintAbout({ pass = '', code = '' }: Record<string, string>, pack: OpenPack): string | null {
-    if (isSame(pass, passOf(pack))) return null;
-    if (!code) return '请输入提取码查看照片。';
+  /** Empty when the code opens the pack. */
+  function complaintAbout(code: string, pack: OpenPack): string {
     if (!tries.mayGoOn(pack.link_token)) return '提取码错误次数过多，请一分钟后再试。';
-    if (isSame(typedCode(code), pack.password)) return null;
+    if (isSame(typedCode(code), pack.password)) return '';
     tries.countWrong(pack.link_token);
     return '提取码不正确，请重新输入。';
   }
 
+  // The pages name each photo several times.
+  app.use('/share/*', compress());
   const show = (path: string, answer: (pack: OpenPack, c: Context) => Response | Promise<Response>) =>
     app.get(`/share/:token${path}`, (c) => {
       const pack = find.get(c.req.param('token'));
-      if (!pack) return c.html(page('分享已失效', html`<p>该分享不存在，或相册已被删除。</p>`), 404);
-      const complaint = complaintAbout(c.req.query(), pack);
-      return complaint ? c.html(codePage(pack.album_name, complaint)) : answer(pack, c);
+      if (!pack) return c.html(wordsPage('分享已失效', html`<p>该分享不存在，或相册已被删除。</p>`), 404);
+      const { pass = '', code = '' } = c.req.query();
+      if (isSame(pass, passOf(pack))) return answer(pack, c);
+      const complaint = code && complaintAbout(code, pack);
+      return code && !complaint ? answer(pack, c) : c.html(codePage(pack.album_name, code, complaint));
     });
   const showPhoto = (
     path: string,
@@ -87,69 +95,34 @@ export function servePackPages({ app, database, files, sessions, switches, ticks
       const photo = photoOf.get(pack.id, Number(c.req.param('id')));
       if (photo) return answer(photo, pack, c);
       // The client may have opened the overview before it was hidden.
-      const back = html`<a href="${linksOf(pack)('')}">查看全部照片</a>`;
-      return c.html(page('照片已不在相册中', back), 404);
+      const back = html`<a class="button" href="${linksOf(pack)('')}">查看全部照片</a>`;
+      return c.html(wordsPage('照片已不在相册中', back), 404);
     });
 
-  show('', (pack, c) => {
-    const name = pack.album_name;
-    const photos = photosOf(pack.id);
-    const to = linksOf(pack);
-    return c.html(
-      page(
-        name,
-        html`<nav>
-            <span>共 ${photos.length} 张照片</span>
-            ${photos.length > 0 ? html`<a href="${to('all')}">全部下载</a>` : ''}
-          </nav>
-          <div class="photos">
-            ${photos.map(
-              (photo) =>
-                html`<a href="${to(`photo/${photo.record_id}`)}" title="${photo.file_name}"
-                  ><img loading="lazy" alt="${photo.file_name}" src="${to(`small/${photo.record_id}`)}"
-                /></a>`,
-            )}
-          </div>`,
-      ),
-    );
-  });
+  show('', (pack, c) => c.html(overviewPage(pack, photosOf(pack.id), linksOf(pack))));
+  show('/photos', (pack, c) => c.html(photosPage(pack, photosOf(pack.id), linksOf(pack))));
 
-  showPhoto('photo', ({ record_id: id, file_name: name }, pack, c) => {
-    const to = linksOf(pack);
-    const photos = photosOf(pack.id);
-    const index = photos.findIndex((photo) => photo.record_id === id);
-    const step = (other: PackedPhoto | undefined, text: string) =>
-      other
-        ? html`<a href="${to(`photo/${other.record_id}`)}">${text}</a>`
-        : html`<span class="none">${text}</span>`;
-    return c.html(
-      page(
-        name,
-        html`<div class="photo"><img alt="${name}" src="${to(`large/${id}`)}" /></div>
-          <nav>
-            <a href="${to('')}">全部照片</a>
-            ${step(photos[index - 1], '上一张')} ${step(photos[index + 1], '下一张')}
-            <a href="${to(`file/${id}`)}">下载原片</a>
-          </nav>`,
-      ),
-    );
-  });
-
-  for (const [path, edge] of [
-    ['small', THUMBNAIL_EDGE],
-    ['large', SCREEN_EDGE],
-  ] as const) {
-    showPhoto(path, async ({ file_key: key }, _, c) => {
-      const sharp = await loadSharp();
-      const picture = await sharp(files.pathOf(key)!, READ_OPTIONS)
-        .autoOrient()
-        .resize(edge, edge, { fit: 'inside', withoutEnlargement: true })
-        .jpeg()
-        .toBuffer();
-      return c.body(picture as Uint8Array<ArrayBuffer>, 200, {
+  const keepCopies = database.prepare<PhotoCopies & Pick<PackedPhoto, 'pack_id' | 'record_id'>>(
+    `UPDATE pack_files SET small_key = @small_key, large_key = @large_key, ratio = @ratio, tint = @tint
+     WHERE pack_id = @pack_id AND record_id = @record_id`,
+  );
+  const making = createQueues<number>();
+  /** Packs of earlier versions have none. Several visitors may wait for the same ones. */
+  const copiesOf = ({ pack_id, record_id, file_key }: PackedPhoto) =>
+    making.inTurn(record_id, async (): Promise<Pick<PhotoCopies, 'small_key' | 'large_key'>> => {
+      const { small_key, large_key } = photoOf.get(pack_id, record_id)!;
+      if (small_key && large_key) return { small_key, large_key };
+      const copies = await makeCopies(files, file_key);
+      keepCopies.run({ ...copies, pack_id, record_id });
+      return copies;
+    });
+  for (const copy of ['small', 'large'] as const) {
+    showPhoto(copy, async (photo, _, c) => {
+      const key = photo[`${copy}_key`] ?? (await copiesOf(photo))[`${copy}_key`];
+      return c.body((await readFile(files.pathOf(key)!)) as Uint8Array<ArrayBuffer>, 200, {
         'content-type': 'image/jpeg',
-        // Each way back to the overview would have them made again.
-        'cache-control': 'private, max-age=86400',
+        // Its address is its own: another pack has others.
+        'cache-control': 'private, max-age=2592000, immutable',
       });
     });
   }
@@ -214,16 +187,6 @@ const inOrder = (a: ListedPhoto, b: ListedPhoto) =>
   b.has_original - a.has_original ||
   (a.has_original ? 0 : compareNames(a.file_name, b.file_name)) ||
   a.record_id - b.record_id;
-
-const codePage = (albumName: string, text: string) =>
-  page(
-    albumName,
-    html`<p>${text}</p>
-      <form>
-        <input name="code" aria-label="提取码" autocomplete="off" autofocus />
-        <button class="main">提取照片</button>
-      </form>`,
-  );
 
 /** An apostrophe is part of the header's own form: with one in the name, browsers name the file after its address. */
 export function asDownload(name: string): string {
