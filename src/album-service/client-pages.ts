@@ -265,7 +265,7 @@ export function photosPage(album: ShownAlbum, photos: readonly ShownPhoto[], to:
     html`${STYLE}
       <style>
         main {
-          display: flex;
+          display: none;
           height: 100vh;
           height: 100dvh;
           overflow: auto hidden;
@@ -372,6 +372,12 @@ export function photosPage(album: ShownAlbum, photos: readonly ShownPhoto[], to:
             </figure>`,
         )}
       </main>
+      <!-- Only now: photos at its beginning would be loaded before the one that was chosen. -->
+      <style>
+        main {
+          display: flex;
+        }
+      </style>
       <script>
         const strip = document.querySelector('main');
         const shown = () => strip.children[Math.round(strip.scrollLeft / strip.clientWidth)];
@@ -381,6 +387,13 @@ export function photosPage(album: ShownAlbum, photos: readonly ShownPhoto[], to:
           if (next !== undefined) event.preventDefault();
           next?.scrollIntoView();
           if (event.key === 'Escape') shown().querySelector('.back').click();
+        });
+        // Whoever comes back finds the photo that they have left.
+        document.getElementById(location.hash.slice(1))?.scrollIntoView();
+        let rest;
+        strip.addEventListener('scroll', () => {
+          clearTimeout(rest);
+          rest = setTimeout(() => history.replaceState(null, '', '#' + shown().id), 200);
         });
         // The way back leads to the overview, not through all photos.
         strip.addEventListener('click', (event) => {
