@@ -1,33 +1,8 @@
 import type { ServiceDatabase } from './database';
 import { ALBUM_CLOSED_CODE } from '#shared/album-service-wire';
+import { ALBUM_COLUMNS, type AlbumRow } from './album-record';
 import { ALBUM_MEDIA } from './file-uses';
 import { Refusal } from './refusal';
-
-/** As the table `albums` holds it. */
-export interface AlbumRow {
-  id: number;
-  owner_id: number;
-  name: string;
-  activity_start_time: string;
-  activity_end_time: string;
-  address: string;
-  description: string;
-  invitation_code: string;
-  has_password: number;
-  password: string;
-  manual_retouch: number;
-  ai_retouch: number;
-  theme_id: number;
-  is_open_screen: number;
-  open_screen_image: string;
-  has_preface: number;
-  preface_media_type: 'image' | 'video';
-  preface_image: string;
-  preface_video: string;
-  has_share_cover: number;
-  share_cover_image: string;
-  version: number;
-}
 
 /** Every request about an album asks here first. */
 export interface AlbumAccess {
@@ -41,7 +16,7 @@ export interface AlbumAccess {
 
 export function createAlbumAccess(database: ServiceDatabase): AlbumAccess {
   const find = database.prepare<{ albumId: number; userId: number }, AlbumRow>(
-    `SELECT * FROM albums WHERE id = @albumId AND deleted_at IS NULL AND (owner_id = @userId
+    `SELECT ${ALBUM_COLUMNS} FROM albums WHERE id = @albumId AND deleted_at IS NULL AND (owner_id = @userId
        OR EXISTS (SELECT 1 FROM members WHERE album_id = @albumId AND user_id = @userId))`,
   );
   // Covers are also shown in the trash, to the owner.

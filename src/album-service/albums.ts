@@ -1,7 +1,8 @@
+import { detailsIn, NEW_ALBUM } from '#shared/album-details';
 import type { ServiceAlbum } from '#shared/album-service-wire';
 import type { NewCloudAlbum } from '#shared/cloud-album-types';
 import type { CloudAlbumSummary, DeletedCloudAlbum } from '#shared/cloud-link-types';
-import type { AlbumRow } from './album-access';
+import { columnsOf, detailsOf, type AlbumRow } from './album-record';
 import { localTimeText } from './local-time';
 import { newInvitationCode } from './members';
 import { WAITS_FOR_DEVICE } from './originals';
@@ -135,55 +136,32 @@ export function albumWork(service: Service) {
   } satisfies Partial<RequestWork>;
 }
 
-const detailOf = (album: AlbumRow, userId: number): ServiceAlbum => ({
-  ID: album.id,
-  userId: album.owner_id,
-  albumName: album.name,
-  activityStartTime: localTimeText(album.activity_start_time),
-  activityEndTime: localTimeText(album.activity_end_time),
-  invitationCode: album.invitation_code,
-  albumAddress: album.address,
-  description: album.description,
-  hasPassword: album.has_password === 1,
-  // For whoever can change it.
-  password: album.owner_id === userId ? album.password : '',
-  enableManualRetouch: album.manual_retouch === 1,
-  enableAiRetouch: album.ai_retouch === 1,
-  albumThemeId: album.theme_id,
-  isOpenScreen: album.is_open_screen === 1,
-  openScreenImage: album.open_screen_image,
-  hasPrefaceImage: album.has_preface === 1,
-  prefaceMediaType: album.preface_media_type,
-  prefaceImage: album.preface_image,
-  prefaceVideo: album.preface_video,
-  hasShareCover: album.has_share_cover === 1,
-  shareCoverImage: album.share_cover_image,
-  updatedAt: album.version,
-});
+function detailOf(album: AlbumRow, userId: number): ServiceAlbum {
+  const details = detailsOf(album);
+  return {
+    ...details,
+    ID: album.id,
+    userId: album.owner_id,
+    activityStartTime: localTimeText(details.activityStartTime),
+    activityEndTime: localTimeText(details.activityEndTime),
+    // For whoever can change it.
+    password: album.owner_id === userId ? details.password : '',
+    updatedAt: album.version,
+  };
+}
 
 /** Answers its id. Each album begins with a category, in which photos lie until they are moved. */
 export function addAlbum({ database, now }: Service, ownerId: number, album: NewCloudAlbum): number {
-  const name = String(album.albumName ?? '').trim();
-  if (!name) throw new Refusal('请填写相册名称');
+  const albumName = String(album.albumName ?? '').trim();
+  if (!albumName) throw new Refusal('请填写相册名称');
   return database.transaction(() => {
+    const invitationCode = newInvitationCode(database);
+    const details = { ...NEW_ALBUM, ...detailsIn(NEW_ALBUM, album), albumName, invitationCode };
+    const row = { owner_id: ownerId, created_at: now(), ...columnsOf(details) };
+    const columns = Object.keys(row);
     const { lastInsertRowid } = database
-      .prepare(
-        `INSERT INTO albums (owner_id, name, activity_start_time, activity_end_time, address, description,
-           manual_retouch, ai_retouch, invitation_code, created_at)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-      )
-      .run(
-        ownerId,
-        name,
-        album.activityStartTime,
-        album.activityEndTime,
-        album.albumAddress ?? '',
-        album.description ?? '',
-        Number(album.enableManualRetouch === true),
-        Number(album.enableAiRetouch === true),
-        newInvitationCode(database),
-        now(),
-      );
+      .prepare(`INSERT INTO albums (${columns.join()}) VALUES (@${columns.join(', @')})`)
+      .run(row);
     database
       .prepare('INSERT INTO categories (album_id, name, is_default) VALUES (?, ?, 1)')
       .run(lastInsertRowid, '默认分类');

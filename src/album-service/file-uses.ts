@@ -1,3 +1,4 @@
+import { MEDIA_COLUMNS } from './album-record';
 import type { ServiceDatabase } from './database';
 import type { ServiceFiles } from './files';
 
@@ -6,10 +7,7 @@ const WAITING_MS = 24 * 60 * 60 * 1000;
 
 /** Pictures and videos beside the photos, with the albums that show them. */
 export const ALBUM_MEDIA = `
-  SELECT id AS album_id, open_screen_image AS key FROM albums
-  UNION ALL SELECT id, preface_image FROM albums
-  UNION ALL SELECT id, preface_video FROM albums
-  UNION ALL SELECT id, share_cover_image FROM albums
+  ${MEDIA_COLUMNS.map((column) => `SELECT id AS album_id, ${column} AS key FROM albums`).join(' UNION ALL ')}
   UNION ALL SELECT album_id, image_key FROM watermarks WHERE album_id IS NOT NULL
   UNION ALL SELECT album_id, image_key FROM decorations`;
 

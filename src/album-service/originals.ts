@@ -1,6 +1,6 @@
 import { localOriginalName, photoNameKey, recordIdOf } from '#shared/album-photo-names';
 import type { PhotoMetaItem } from '#shared/cloud-link-types';
-import type { AlbumRow } from './album-access';
+import type { AlbumRow } from './album-record';
 import type { ServiceDatabase } from './database';
 import { Refusal } from './refusal';
 import type { RequestWork, UserCall } from './requests';

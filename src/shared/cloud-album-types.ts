@@ -1,3 +1,5 @@
+import type { ALBUM_FORM, OPENING_MEDIA, AlbumDetails, NEW_ALBUM } from './album-details';
+
 /**
  * The configuration of a cloud album, as the album service keeps it. Missing texts arrive empty and
  * missing flags false, so that no reader needs to check.
@@ -14,59 +16,20 @@ export interface AlbumWriteAnswer {
   updatedAt?: AlbumChangeStamp;
 }
 
-export interface CloudAlbumDetail {
+export interface CloudAlbumDetail extends AlbumDetails {
   albumId: number;
   /** Not above 0: the owner is unknown. */
   ownerUserId: number;
-  albumName: string;
-  /** ISO 8601 with an offset, as the service gives it. */
-  activityStartTime: string;
-  activityEndTime: string;
-  /** Upper-case. */
-  invitationCode: string;
-  albumAddress: string;
-  description: string;
-  hasPassword: boolean;
-  password: string;
-  enableManualRetouch: boolean;
-  enableAiRetouch: boolean;
-  /** 0: no theme. */
-  albumThemeId: number;
-  isOpenScreen: boolean;
-  openScreenImage: string;
-  hasPrefaceImage: boolean;
-  prefaceMediaType: PrefaceMediaType;
-  prefaceImage: string;
-  /** A storage key, not an address. */
-  prefaceVideo: string;
-  hasShareCover: boolean;
-  shareCoverImage: string;
   updatedAt?: AlbumChangeStamp;
 }
 
-export interface NewCloudAlbum {
-  albumName: string;
-  activityStartTime: string;
-  activityEndTime: string;
-  albumAddress?: string;
-  description?: string;
-  enableManualRetouch: boolean;
-  enableAiRetouch: boolean;
-}
+export type NewCloudAlbum = Omit<typeof NEW_ALBUM, 'albumAddress' | 'description'> &
+  Partial<typeof NEW_ALBUM>;
 
-export interface AlbumDetailUpdate extends Pick<
-  CloudAlbumDetail,
-  | 'albumId'
-  | 'albumName'
-  | 'activityStartTime'
-  | 'activityEndTime'
-  | 'albumAddress'
-  | 'description'
-  | 'hasPassword'
-  | 'password'
-> {
+export type AlbumDetailUpdate = typeof ALBUM_FORM & {
+  albumId: number;
   expectedUpdatedAt?: AlbumChangeStamp;
-}
+};
 
 /** Who retouches the album's photos. Each mode sets both flags of the album. */
 export type AlbumRetouchMode = 'manual' | 'ai' | 'none';
@@ -133,39 +96,16 @@ export interface AlbumBeautifyRecord {
   presetId?: number | string;
 }
 
-type PrefaceMediaType = 'image' | 'video';
-
 /** An album's opening media as the screens hold them. */
-export interface AlbumMediaSlots {
-  isOpenScreen: boolean;
-  openScreenImage: string;
-  /** Also for a video. */
-  hasPrefaceImage: boolean;
-  /** Which of the two below is in force; the other may hold an older value. */
-  prefaceMediaType: PrefaceMediaType;
-  prefaceImage: string;
+export interface AlbumMediaSlots extends Omit<typeof OPENING_MEDIA, 'prefaceVideo'> {
   /** The album's `prefaceVideo`. */
   prefaceVideoKey: string;
-  hasShareCover: boolean;
-  shareCoverImage: string;
   /** The album's stamp when these were read, or written last. */
   updatedAt?: AlbumChangeStamp;
 }
 
 /** Fields left out stay as the album holds them. */
-export interface AlbumMediaUpdate extends Partial<
-  Pick<
-    CloudAlbumDetail,
-    | 'isOpenScreen'
-    | 'openScreenImage'
-    | 'hasPrefaceImage'
-    | 'prefaceMediaType'
-    | 'prefaceImage'
-    | 'prefaceVideo'
-    | 'hasShareCover'
-    | 'shareCoverImage'
-  >
-> {
+export interface AlbumMediaUpdate extends Partial<typeof OPENING_MEDIA> {
   albumId: number;
   albumName: string;
   expectedUpdatedAt?: AlbumChangeStamp;

@@ -19,13 +19,14 @@ test('what is typed is saved by itself, beside what somebody else has changed, a
   });
   const args = { albumId: album!.albumId };
   const detail = async () => (await user.ask('findAlbum', { args })).data!;
+  const { activityStartTime, activityEndTime } = await detail();
   const app = await start();
   const { page } = app;
   await page.getByText('婚礼', { exact: true }).click();
   await page.getByRole('tab', { name: '相册设置' }).click();
   await page.getByLabel('相册地址').fill('杭州');
   await page.getByText(/已保存 · /).waitFor();
-  expect(await detail()).toMatchObject({ albumAddress: '杭州', ...times });
+  expect(await detail()).toMatchObject({ albumAddress: '杭州', activityStartTime, activityEndTime });
 
   const albumName = '林小满与陈知远的婚礼，'.repeat(5);
   const elsewhere = { albumName, albumAddress: '杭州', description: '', ...times };

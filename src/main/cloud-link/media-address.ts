@@ -7,8 +7,16 @@ const ALBUM_MEDIA_ADDRESS = 'pellux-album://media/';
 export const mediaAddress = (key: string) =>
   !key || /^[a-z][a-z\d+.-]*:/i.test(key) ? key : ALBUM_MEDIA_ADDRESS + key.replace(/^\/+/, '');
 
-/** Where records of albums, themes, logos and stickers tell their picture. */
-const PICTURE_FIELDS: ReadonlySet<string> = new Set(['coverImage', 'themePreviewImage', 'imageUrl', 'url']);
+/** Where records of albums, themes, logos and stickers tell their pictures. */
+const PICTURE_FIELDS: ReadonlySet<string> = new Set([
+  'coverImage',
+  'openScreenImage',
+  'prefaceImage',
+  'shareCoverImage',
+  'themePreviewImage',
+  'imageUrl',
+  'url',
+]);
 
 /** An answer of the service as the page can show it. */
 export function withMediaAddresses<Data>(data: Data): Data {

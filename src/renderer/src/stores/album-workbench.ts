@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef, watch } from 'vue';
+import { ALBUM_FORM, detailsIn } from '#shared/album-details';
 import type {
   AlbumDetailUpdate,
   AlbumRetouchMode,
@@ -21,16 +22,7 @@ const SAVE_DELAY_MS = 800;
 const UNSAVED_KEY = 'pellux-studio.unsaved-album-settings.v1';
 
 /** Times are local, to the minute, as a date-time field holds them. */
-export type AlbumDetailDraft = Pick<
-  CloudAlbumDetail,
-  | 'albumName'
-  | 'activityStartTime'
-  | 'activityEndTime'
-  | 'albumAddress'
-  | 'description'
-  | 'hasPassword'
-  | 'password'
->;
+export type AlbumDetailDraft = typeof ALBUM_FORM;
 export type AlbumBrowseDraft = Omit<AlbumViewSettings, 'albumId'>;
 
 export type AlbumSection =
@@ -46,15 +38,6 @@ export type AlbumSection =
   | 'members'
   | 'pack';
 
-const EMPTY_DRAFT: AlbumDetailDraft = {
-  albumName: '',
-  activityStartTime: '',
-  activityEndTime: '',
-  albumAddress: '',
-  description: '',
-  hasPassword: false,
-  password: '',
-};
 const EMPTY_BROWSE: AlbumBrowseDraft = {
   id: 0,
   displayEnabled: true,
@@ -79,13 +62,10 @@ export function fromDatetimeLocalValue(text: string): string {
 }
 
 export const detailToDraft = (detail: CloudAlbumDetail): AlbumDetailDraft => ({
-  albumName: detail.albumName,
+  ...ALBUM_FORM,
+  ...detailsIn(ALBUM_FORM, detail),
   activityStartTime: toDatetimeLocalValue(detail.activityStartTime),
   activityEndTime: toDatetimeLocalValue(detail.activityEndTime),
-  albumAddress: detail.albumAddress,
-  description: detail.description,
-  hasPassword: detail.hasPassword,
-  password: detail.password,
 });
 
 export const settingsToBrowseDraft = ({ albumId: _, ...settings }: AlbumViewSettings): AlbumBrowseDraft =>
@@ -132,8 +112,8 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
   const loading = ref(false);
   const loadError = ref<string | null>(null);
   const detail = shallowRef<CloudAlbumDetail | null>(null);
-  const draft = shallowRef(EMPTY_DRAFT);
-  const baseline = shallowRef(EMPTY_DRAFT);
+  const draft = shallowRef(ALBUM_FORM);
+  const baseline = shallowRef(ALBUM_FORM);
   const browseDraft = shallowRef(EMPTY_BROWSE);
   const browseBaseline = shallowRef(EMPTY_BROWSE);
   const mediaSlots = shallowRef(emptyAlbumMediaSlots());
@@ -420,7 +400,7 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
     epoch++;
     albumId.value = detail.value = loadError.value = saveMessage.value = savedAt.value = null;
     loading.value = panelBusy.value = false;
-    draft.value = baseline.value = EMPTY_DRAFT;
+    draft.value = baseline.value = ALBUM_FORM;
     browseDraft.value = browseBaseline.value = EMPTY_BROWSE;
     mediaSlots.value = emptyAlbumMediaSlots();
     saveStatus.value = 'clean';

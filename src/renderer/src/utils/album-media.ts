@@ -1,16 +1,11 @@
+import { OPENING_MEDIA } from '#shared/album-details';
 import type { AlbumMediaSlots, CloudAlbumDetail } from '#shared/cloud-album-types';
 import { PRODUCT_SETTINGS } from '#shared/product-settings';
 
-export const emptyAlbumMediaSlots = (): AlbumMediaSlots => ({
-  isOpenScreen: false,
-  openScreenImage: '',
-  hasPrefaceImage: false,
-  prefaceMediaType: 'image',
-  prefaceImage: '',
-  prefaceVideoKey: '',
-  hasShareCover: false,
-  shareCoverImage: '',
-});
+export function emptyAlbumMediaSlots(): AlbumMediaSlots {
+  const { prefaceVideo: prefaceVideoKey, ...slots } = OPENING_MEDIA;
+  return { ...slots, prefaceVideoKey };
+}
 
 export const officialDefaultAlbumMediaSlots = (): AlbumMediaSlots => ({
   ...emptyAlbumMediaSlots(),
