@@ -21,6 +21,8 @@ interface PhotoEditBase extends PhotoRawChoices {
   reshapeEngine?: ReshapeEngineBinding;
   /** Only while the photo's own faces aren't known. */
   awaitedFaces?: AwaitedFaces;
+  /** The kept syncs that the edit holds, or held before it was changed again. */
+  takenSyncs?: readonly string[];
 }
 
 /** One photo's edit as the editor remembers it. */

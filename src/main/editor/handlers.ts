@@ -6,6 +6,7 @@ import type { ShellFolders } from '#shell/port';
 import { editPresetHandlers } from './edit-presets';
 import { endInspectWork } from './inspect/paint-view';
 import { handleGradeInspectViewportIpc } from './inspect-tile-grade';
+import { keptSyncHandlers } from './kept-syncs';
 import { configureMatteDiskCache } from './matte-disk-cache';
 import { photoEditFolder } from './photo-edit-cache';
 import { photoEditHandlers } from './photo-edit-handlers';
@@ -64,5 +65,6 @@ export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
     'editor:clearAutoColor': session.clearAutoColor,
     ...editPresetHandlers(join(folders.data, 'edit-presets')),
     ...photoEditHandlers(photoEditFolder(folders), thumbFolder),
+    ...keptSyncHandlers(join(folders.data, 'syncs')),
   } satisfies Partial<RequestHandlers>;
 }

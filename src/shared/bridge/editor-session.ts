@@ -1,5 +1,6 @@
 import type { AiHealth } from '../ai-runtime';
 import type { RawDecodeOptions, RawDecodeSource, RawDenoiseMode, RawWbMode } from '../editor-types';
+import type { KeptSync } from '../kept-sync';
 import { createStrokeWay, editWithStrokes } from '../packed-strokes';
 import type { PersistedPhotoEdit } from '../photo-edit-types';
 import type { RenderRequest } from '../portrait-geometry-protocol';
@@ -79,6 +80,11 @@ export const editorSession = {
   clearPhotoSoftwareCache: optional(
     request<void>()((photoId: string, sourcePath?: string) => [photoId, sourcePath]),
   ),
+
+  keepSync: request<void>()((sync: KeptSync) => [sync]),
+  endSync: request<void>()((id: string) => [id]),
+  /** Oldest first. */
+  keptSyncs: request<KeptSync[]>()(() => []),
 
   aiHealth: optional(request<AiHealth>()(() => [])),
   repairAiRuntime: optional(request<{ message: string }>()(() => [])),

@@ -13,6 +13,8 @@ export const counters = {
   leftUnopened: null as PhotoRawChoices | null,
   /** The photo was given AI colour that is still to be run on it. */
   pendingAutoColorReplay: false,
+  /** The kept syncs that its edit has taken. */
+  takenSyncs: undefined as readonly string[] | undefined,
   /** Moves with every opening, also of the same photo, and when the project is left. */
   navigationGeneration: 0,
 

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { defaultProcessParams } from '#pellux-native';
 import type { AutoColorAnswer } from '#shared/auto-color-types';
 import type { RequestHandlers } from '#shared/bridge/channels';
@@ -56,6 +56,56 @@ test('a sync writes the chosen categories over what each photo has in its file',
   expect(after.editor.params!.exposure).toBe(0.33);
   await after.done(after.editor.undo());
   expect(after.editor).toMatchObject({ params: { exposure: 0, contrast: 0.4 }, geometry: { rotation: 90 } });
+});
+
+test('a sync that was told outlives the end of the application, and nothing that came after it is changed', async () => {
+  const { editor, library, main, files, syncs, open, pass, done } = await start();
+  const [d, e] = ['d', 'e'].map((id) => photo(id));
+  library.photos = [a, b, c, d, e];
+  await open(c);
+  void editor.patchParams({ contrast: 0.4 });
+  await open(a);
+  void editor.patchParams({ exposure: 0.33 });
+  await done(Promise.resolve());
+  main.writeFails = () => true;
+  const synced = editor.syncCurrentEditToPhotoIds(['b', 'c', 'd', 'e'], { categories: ['color'] });
+  while (!editor.syncStatusMessage) await pass(1);
+  await synced;
+  expect([...syncs.values()].map(({ photos }) => photos.length)).toEqual([4]);
+  main.writeFails = (photoId) => ['c', 'd'].includes(photoId);
+  await open(b);
+  await done(editor.undo());
+  await done(editor.clearPhotoSoftwareCache('e'));
+
+  // As they lie on the disk.
+  const left = new Map(Object.entries(structuredClone(Object.fromEntries(files))));
+  const kept = JSON.parse(JSON.stringify([...syncs.values()]));
+  const next = await start({
+    'editor:readPhotoEdit': (id) => next.files.get(id) ?? left.get(id) ?? null,
+    'editor:keptSyncs': () => kept,
+    'editor:endSync': (id) => void ended.push(id),
+  });
+  const ended: string[] = [];
+  await next.open(c);
+  expect(next.editor.params).toMatchObject({ exposure: 0.33, contrast: 0 });
+  await next.done(next.editor.undo());
+  await next.done(next.editor.finishEarlierSyncs());
+  expect(new Set(next.writes)).toEqual(new Set(['c', 'd']));
+  expect(next.files.get('c')!.params).toMatchObject({ exposure: 0, contrast: 0.4 });
+  expect(next.files.get('d')!.params.exposure).toBe(0.33);
+  expect(ended).toEqual([kept[0].id]);
+});
+
+test('a sync of which no record can be kept is told once the photos have it', async () => {
+  const { editor, files, open, pass } = await start({
+    'editor:keepSync': () => Promise.reject(new Error('ENOSPC')),
+  });
+  vi.spyOn(console, 'error').mockReturnValue();
+  await open(a);
+  void editor.patchParams({ exposure: 0.33 });
+  void editor.syncCurrentEditToPhotoIds(['b', 'c']);
+  while (!editor.syncStatusMessage) await pass(1);
+  expect([b, c].map(({ id }) => files.get(id)?.params.exposure)).toEqual([0.33, 0.33]);
 });
 
 test('a sync keeps the rest of an edit that was seen long ago', async () => {

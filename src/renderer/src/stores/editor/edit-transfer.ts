@@ -11,9 +11,10 @@ import { rebuildAutoColorBase } from './ai-color-base';
 import { takeStep } from './change-edit';
 import { counters, sameNavigation } from './counters';
 import { loadDefaultParams } from './default-params';
-import { flushCurrentPhotoEdits } from './edit-cache';
+import { flushCurrentPhotoEdits, persistAllPendingPhotoEditsNow } from './edit-cache';
 import { isEditedIn } from './edited-categories';
 import { fittedToPhoto, geometryForOthers } from './framing';
+import { earlierSyncs, keepSync } from './kept-syncs';
 import { captureLiveEdit, editedPhoto, liveDisplay, liveParams, liveRawChoices } from './live-edit';
 import { lookAheadAgain } from './neighbor-decode';
 import { cachedPhotoEdit, forEachEdit, loadPhotoEdit, rememberPhotoEdit } from './photo-edit-cache';
@@ -36,6 +37,7 @@ export interface TransferResult {
 }
 
 const MARKED_MS = 2800;
+const FINISHED_AT_ONCE = 4;
 
 let clipboard: { edit: EditSyncSnapshot | Promise<EditSyncSnapshot>; sourcePhotoId?: string } | null = null;
 let markTimer: ReturnType<typeof setTimeout> | undefined;
@@ -117,6 +119,20 @@ export async function countEditsWipedBySync(
   return count;
 }
 
+let finishing: Promise<void> | undefined;
+
+/** What was told as done when the application was ended, before all files had it. Others may go on meanwhile. */
+export const finishEarlierSyncs = (): Promise<void> => (finishing ??= finishAll());
+
+async function finishAll() {
+  for (const { photos } of await earlierSyncs()) {
+    for (let start = 0; start < photos.length; start += FINISHED_AT_ONCE) {
+      const some = photos.slice(start, start + FINISHED_AT_ONCE);
+      await Promise.all(some.map(({ id, path }) => loadPhotoEdit(id, path || undefined)));
+    }
+  }
+}
+
 export async function syncCurrentEditToPhotoIds(
   photoIds: readonly string[],
   options: TransferOptions = {},
@@ -169,21 +185,26 @@ export async function writeEditSnapshotToPhotoIds(
     return { applied: 0, skipped: asked.length };
   }
 
-  const transfer = editTransfer(snapshot, categories, await loadDefaultParams());
+  const ofPhoto = editTransfer(snapshot, categories, await loadDefaultParams());
   let withoutPartner = 0;
-  const transferTo = (existing: PhotoEditSnapshot | null) => {
-    const { edit, leavesFacesOut } = transfer(existing);
+  const { transfer, kept, isDue } = await keepForOthers(targets, snapshot, categories, (existing) => {
+    const { edit, leavesFacesOut } = ofPhoto(existing);
     if (leavesFacesOut) withoutPartner++;
     return edit;
-  };
+  });
   let autoColor: Promise<AutoColorOutcome | undefined> | undefined;
-  await forEachEdit(targets, (photoId) => {
-    if (editedPhoto()?.id === photoId) autoColor = changeOpenPhoto(transferTo, categories);
+  // What the hand changes meanwhile comes after it: those at hand take it first, the others as soon as one is opened.
+  const atHand = (photoId: string) => (cachedPhotoEdit(photoId) ? 0 : 1);
+  const inOrder = targets.toSorted((one, other) => atHand(one) - atHand(other));
+  await forEachEdit(inOrder, (photoId) => {
+    if (!isDue(photoId, cachedPhotoEdit(photoId))) return;
+    if (editedPhoto()?.id === photoId) autoColor = changeOpenPhoto(transfer, categories);
     else if (state.photo?.id === photoId && holdsWork())
-      autoColor = changeOpeningPhoto(photoId, transferTo, categories);
-    else rememberPhotoEdit(photoId, transferTo(cachedPhotoEdit(photoId) ?? null));
+      autoColor = changeOpeningPhoto(photoId, transfer, categories);
+    else rememberPhotoEdit(photoId, transfer(cachedPhotoEdit(photoId) ?? null));
   });
 
+  if (!(await kept)) await persistAllPendingPhotoEditsNow();
   markRecentlySynced(targets);
   void lookAheadAgain();
   if (!clipboard) {
@@ -197,6 +218,21 @@ export async function writeEditSnapshotToPhotoIds(
     report(snapshot, targets.length, categories, outcome) +
     (withoutPartner > 0 ? `；其中 ${withoutPartner} 张没有对应的人脸，未带单人美型` : '');
   return { applied: targets.length, skipped };
+}
+
+/** The open photo has it at once, and its file soon after, as with any change of the hand. */
+function keepForOthers(
+  photoIds: readonly string[],
+  edit: EditSyncSnapshot,
+  categories: readonly EditSyncCategory[],
+  transfer: (existing: PhotoEditSnapshot | null) => PhotoEditSnapshot,
+) {
+  if (photoIds.every((photoId) => photoId === state.photo?.id)) {
+    return { transfer, kept: true, isDue: () => true };
+  }
+  const { photosById } = useLibraryStore();
+  const photos = photoIds.map((id) => ({ id, path: photosById.get(id)?.path ?? '' }));
+  return keepSync({ edit, categories, photos }, transfer);
 }
 
 function refusal(onlySource: boolean, categories: readonly EditSyncCategory[]): string {
@@ -245,6 +281,7 @@ async function changeOpenPhoto(
   const geometry = fittedToPhoto(edit.geometry);
   state.awaitedFaces = edit.awaitedFaces;
   counters.pendingAutoColorReplay = edit.pendingAutoColorReplay ?? false;
+  counters.takenSyncs = edit.takenSyncs;
   const { hasFrame } = await takeStep({
     params,
     manualDelta,

@@ -32,6 +32,7 @@ export function captureLiveEdit(): PhotoEditSnapshot | null {
     ...liveDisplay(),
     autoColorApplied,
     pendingAutoColorReplay: counters.pendingAutoColorReplay,
+    takenSyncs: counters.takenSyncs,
     // A photo left in the middle of a change keeps the step back.
     undoHistory: pendingUndoBase ? [...undoStack, pendingUndoBase] : undoStack,
     manualDelta,

@@ -195,6 +195,7 @@ function showEdit(edit: PhotoEditSnapshot | null) {
   shownEditOf = state.photo!.id;
   const grade = edit && layersFromCachedEdit(edit);
   counters.pendingAutoColorReplay = edit?.pendingAutoColorReplay ?? false;
+  counters.takenSyncs = edit?.takenSyncs;
   portrait.bodyPose = edit?.bodyPose ?? null;
   Object.assign(state, {
     params: grade?.params ?? knownDefaultParams(),

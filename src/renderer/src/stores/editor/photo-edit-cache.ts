@@ -3,6 +3,7 @@ import { createQueues } from '#shared/queues';
 import { failureText } from '../../lib/failure-text';
 import { useLibraryStore } from '../library';
 import { counters } from './counters';
+import { earlierSyncs, leaveSyncs, noteWritten, withSyncsLeft } from './kept-syncs';
 import { persistedToSnapshot, snapshotToPersisted } from './photo-edit-record';
 import { state } from './state';
 
@@ -105,6 +106,7 @@ export function persistPhotoEditNow(photoId: string): Promise<boolean> {
     unsaved.delete(photoId);
     try {
       await api.editor.writePhotoEdit(photoId, snapshotToPersisted(edit));
+      noteWritten(photoId, edit);
       unreadable.delete(photoId);
       withdrawFailure(photoId);
       return true;
@@ -141,6 +143,7 @@ export async function forgetPhotoEdit(photoId: string, removeFile: () => Promise
   forget(photoId);
   try {
     await fileWork.inTurn(photoId, async () => {
+      await leaveSyncs(photoId);
       await removeFile();
       forget(photoId);
     });
@@ -190,14 +193,21 @@ export async function loadPhotoEditFromDisk(
   photoId: string,
   sourcePath?: string,
 ): Promise<PhotoEditSnapshot | null> {
+  const [stored] = await Promise.all([readStoredEdit(photoId, sourcePath), earlierSyncs()]);
+  // Someone may have edited the photo meanwhile.
+  const newer = photoEditCache.get(photoId);
+  if (newer) return newer;
+  if (stored) cachePhotoEdit(photoId, stored);
+  const edit = withSyncsLeft(photoId, stored);
+  if (edit && edit !== stored) rememberPhotoEdit(photoId, edit);
+  return edit;
+}
+
+async function readStoredEdit(photoId: string, sourcePath?: string) {
   try {
     const stored = await api.editor.readPhotoEdit(photoId, sourcePath);
     const edit = stored && persistedToSnapshot(stored);
     unreadable.delete(photoId);
-    // Someone may have edited the photo meanwhile.
-    const newer = photoEditCache.get(photoId);
-    if (newer) return newer;
-    if (edit) cachePhotoEdit(photoId, edit);
     return edit;
   } catch (failure) {
     console.warn('[editor] readPhotoEdit failed:', photoId, failure);

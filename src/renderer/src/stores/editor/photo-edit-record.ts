@@ -42,6 +42,7 @@ export function snapshotToPersisted(edit: PhotoEditSnapshot): PersistedPhotoEdit
     lensCorrect: edit.lensCorrect,
     rawDenoiseMode: edit.rawDenoiseMode,
     reshapeEngine: buildReshapeEngineBinding(params),
+    ...(edit.takenSyncs?.length && { takenSyncs: edit.takenSyncs }),
     updatedAt: Date.now(),
   };
 }
@@ -103,6 +104,7 @@ export function persistedToSnapshot(stored: PersistedPhotoEdit): PhotoEditSnapsh
     ...(typeof stored.lensCorrect === 'boolean' && { lensCorrect: stored.lensCorrect }),
     ...(isRawDenoiseMode(stored.rawDenoiseMode) && { rawDenoiseMode: stored.rawDenoiseMode }),
     reshapeEngine: replay.reshapeEngine,
+    takenSyncs: stored.takenSyncs,
   };
 }
 
