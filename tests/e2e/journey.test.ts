@@ -1,8 +1,9 @@
-import { copyFile, mkdir, mkdtemp, readdir, rename } from 'node:fs/promises';
+import { copyFile, mkdir, mkdtemp, readdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, parse } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
+import type { PersistedPhotoEdit } from '#shared/photo-edit-types';
 import { killChild, launchApp, removeDataDir, type LaunchedApp } from '../support/app';
 import { mountDisk } from '../support/disk';
 import { writeDng } from '../support/dng';
@@ -213,6 +214,48 @@ test('whatever dies on the way, all that was done a second before is there', asy
   await app.page.getByText('照片已被移动或删除').waitFor({ state: 'detached' });
   await cell(app, 'IMG_2.jpg').click();
   await expect.poll(() => slider(app, '阴影').getAttribute('aria-valuenow')).toBe('0.1');
+  await app.quit();
+  await removeDataDir(dataDir);
+});
+
+test('a sync onto 2000 photos is there once it was told, though the application is killed at once', async () => {
+  const count = 2000;
+  let app = await launchApp({ signedIn: true });
+  const { dataDir } = app;
+  const folder = join(dataDir, '婚礼');
+  await mkdir(folder);
+  const nameOf = (index: number) => `IMG_${String(index).padStart(4, '0')}.jpg`;
+  const photo = await picture(0).resize(120).jpeg().toBuffer();
+  await Promise.all(
+    Array.from({ length: count }, (_, index) => writeFile(join(folder, nameOf(index)), photo)),
+  );
+  await button(app, '打开照片').first().waitFor();
+  await app.dropFiles([folder], { x: 640, y: 600 });
+  await cell(app, nameOf(0)).click();
+  await app.page.getByRole('button', { name: '影调' }).click();
+  await slider(app, '曝光').press('PageUp');
+  await app.page.keyboard.press('Control+a');
+  await app.page.keyboard.press('Control+Shift+c');
+  await app.page.getByRole('dialog').getByRole('button', { name: '同步到选中' }).click();
+  await app.page
+    .getByText(`应用到 ${count - 1} 张`)
+    .first()
+    .waitFor();
+  await app.kill();
+
+  const edits = join(dataDir, 'photo-edits');
+  const exposures = async () => {
+    const files = (await readdir(edits)).filter((name) => name.endsWith('.json'));
+    const texts = await Promise.all(files.map((name) => readFile(join(edits, name), 'utf8')));
+    return texts.map((text) => (JSON.parse(text) as PersistedPhotoEdit).params.exposure);
+  };
+  app = await launchApp({ dataDir });
+  await button(app, '婚礼').click();
+  await cell(app, nameOf(1)).click();
+  await app.page.getByRole('button', { name: '影调' }).click();
+  await expect.poll(() => slider(app, '曝光').getAttribute('aria-valuenow')).toBe('0.1');
+  await expect.poll(() => readdir(join(dataDir, 'syncs'))).toEqual([]);
+  expect(await exposures()).toEqual(Array(count).fill(0.1));
   await app.quit();
   await removeDataDir(dataDir);
 });

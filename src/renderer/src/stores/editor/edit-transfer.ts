@@ -232,7 +232,8 @@ function keepForOthers(
   }
   const { photosById } = useLibraryStore();
   const photos = photoIds.map((id) => ({ id, path: photosById.get(id)?.path ?? '' }));
-  return keepSync({ edit, categories, photos }, transfer);
+  // The dialog's list is watched, which no other process can be handed.
+  return keepSync({ edit, categories: [...categories], photos }, transfer);
 }
 
 function refusal(onlySource: boolean, categories: readonly EditSyncCategory[]): string {
