@@ -11,7 +11,7 @@ import { addOriginal } from '../../src/album-service/originals';
 import type { Service } from '../../src/album-service/service';
 import { ALBUM, fillAlbum } from '../../bench/album';
 import { killChild, type LaunchedApp } from '../../tests/support/app';
-import { mountDisk } from '../../tests/support/disk';
+import { mountDisk, mountDiskWithPower } from '../../tests/support/disk';
 import { writeDng } from '../../tests/support/dng';
 import { drawHouse, drawPortrait } from '../../tests/support/portrait';
 import {
@@ -27,7 +27,7 @@ import {
   type Seen,
 } from '../../tests/support/screen';
 import { signIn } from '../../tests/support/sign-in';
-import { copyResources, fullDisk, processEnds, startNetwork, type Fault } from './faults';
+import { copyResources, fullDisk, powerCut, processEnds, startNetwork, type Fault } from './faults';
 import { launchSteadily } from './steady-app';
 
 const PROJECT = '婚礼';
@@ -170,9 +170,11 @@ export async function startDay(random: () => number, word: string, endings: Endi
   endings.push(() => rm(place, { recursive: true, force: true }));
   const [dataDir, serviceFolder, cardsFolder] = ['data', 'service', 'cards'].map((name) => join(place, name));
   for (const each of [dataDir, serviceFolder, cardsFolder]) await mkdir(each);
-  const disk = mountDisk(dataDir, 400);
+  const powered = mountDiskWithPower(dataDir, 400);
+  const disk = powered ?? mountDisk(dataDir, 400);
   if (disk) endings.push(disk.unmount);
   else console.log('The disk is never full: only root can mount a small one.');
+  if (!powered) console.log('The power is never cut: only root can, where there are loop devices.');
   const [folder, target] = [join(dataDir, PROJECT), join(dataDir, '成片')];
   await shoot(folder);
   await mkdir(target);
@@ -201,6 +203,8 @@ export async function startDay(random: () => number, word: string, endings: Endi
       return chosen;
     },
   };
+  // Who works there has had these photos for long.
+  powered?.flush();
   const window = await launchSteadily({ dataDir, desktop, env: { ...network.env, ...resources.env } });
   endings.push(() => window.app.quit());
   const { steadily } = window;
@@ -547,7 +551,8 @@ export async function startDay(random: () => number, word: string, endings: Endi
         ...onto("a card's import", importCard),
         ...onto('new originals', receiveOriginals),
       ];
-      const others = [network.faults, resources.faults, fills, resources.hasSkyModel ? [skyEnds] : []];
+      const cuts = powered ? [powerCut(powered, () => window.app)] : [];
+      const others = [network.faults, resources.faults, fills, cuts, resources.hasSkyModel ? [skyEnds] : []];
       const kinds = [ends, ends, ends, ...others].map((kind) =>
         kind.filter(({ name }) => name.includes(word)),
       );

@@ -6,7 +6,8 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ServiceMessage } from '#shared/album-service-process';
 import { spkiPinFromPem } from '../../src/main/net/tls-pinning';
-import type { mountDisk } from '../../tests/support/disk';
+import type { mountDisk, mountDiskWithPower } from '../../tests/support/disk';
+import type { LaunchedApp } from '../../tests/support/app';
 import { processesOf } from '../../tests/support/processes';
 import { SKY_MODEL } from '../../tests/support/wedding';
 
@@ -53,6 +54,28 @@ export const fullDisk = (disk: NonNullable<ReturnType<typeof mountDisk>>): Fault
       await filled;
       await disk.makeRoom();
     };
+  },
+});
+
+/** Of the whole machine, but for the network and what lies elsewhere. */
+export const powerCut = (
+  disk: NonNullable<ReturnType<typeof mountDiskWithPower>>,
+  app: () => Pick<LaunchedApp, 'process' | 'exited'>,
+): Fault => ({
+  name: 'a power cut',
+  async strike() {
+    const { process: main, exited } = app();
+    const running = processesOf(main.pid!);
+    disk.cutPower();
+    for (const { pid } of running) {
+      try {
+        process.kill(pid, 'SIGKILL');
+      } catch {
+        // It has ended with its parent.
+      }
+    }
+    await exited;
+    await disk.restorePower();
   },
 });
 
