@@ -1,9 +1,11 @@
 import { MEDIA_COLUMNS } from './album-record';
-import type { ServiceDatabase } from './database';
-import type { ServiceFiles } from './files';
+import { readSetting, type ServiceDatabase } from './database';
+import type { FoundPlace, ServiceFiles } from './files';
 
 /** What an upload brought may still wait for the request that puts it into an album. */
 const WAITING_MS = 24 * 60 * 60 * 1000;
+/** Long enough to find out what is missing. */
+const SET_ASIDE_MS = 30 * WAITING_MS;
 
 /** Pictures and videos beside the photos, with the albums that show them. */
 export const ALBUM_MEDIA = `
@@ -27,16 +29,47 @@ export function createUseCheck(database: ServiceDatabase): (key: string) => bool
   return (key) => find.get(key) !== undefined;
 }
 
-/** Of uploads that ended after their album or account was gone, and of those that nobody put anywhere. */
-export async function removeUnusedFiles(database: ServiceDatabase, files: ServiceFiles, now = Date.now()) {
-  const keys = new Set(database.prepare<[], string>(ALL_KEYS).pluck().all());
+function placeFinder(database: ServiceDatabase) {
   const isThere = {
     albums: database.prepare('SELECT 1 FROM albums WHERE id = ?'),
     users: database.prepare('SELECT 1 FROM users WHERE id = ?'),
   };
-  for (const { place, kind, id } of await files.places()) {
-    // Asked one by one: an album may have begun meanwhile.
-    if (!isThere[kind].get(id)) await files.removePlace(place);
-    else await files.removeFrom(place, now - WAITING_MS, keys);
+  return ({ kind, id }: FoundPlace) => isThere[kind].get(id) !== undefined;
+}
+
+/**
+ * Folders of albums and accounts of which the database knows nothing, such as one from a backup: before it gives their
+ * numbers to others, to whom the photos in them would go. A number that it has given before was deleted since.
+ */
+export async function setUnknownPlacesAside(
+  database: ServiceDatabase,
+  files: ServiceFiles,
+  now = Date.now(),
+) {
+  const isThere = placeFinder(database);
+  const lastGiven = database
+    .prepare<[string], number>('SELECT seq FROM sqlite_sequence WHERE name = ?')
+    .pluck();
+  const firstGiven = { albums: Number(readSetting(database, 'first_album')), users: 1 };
+  for (const found of await files.places()) {
+    const { place, kind, id } = found;
+    const wasGiven = id >= firstGiven[kind] && id <= (lastGiven.get(kind) ?? 0);
+    if (!wasGiven && !isThere(found)) await files.setAside(place, now);
   }
+}
+
+/** Of uploads that ended after their album or account was gone, and of those that nobody put anywhere. */
+export async function removeUnusedFiles(database: ServiceDatabase, files: ServiceFiles, now = Date.now()) {
+  const keys = new Set(database.prepare<[], string>(ALL_KEYS).pluck().all());
+  const isThere = placeFinder(database);
+  for (const found of await files.places()) {
+    // Asked one by one: an album may have begun meanwhile.
+    if (!isThere(found)) await files.removePlace(found.place);
+    else {
+      // A database from a backup doesn't name what came since.
+      const old = await files.storedBefore(found.place, now - WAITING_MS);
+      for (const key of old) if (!keys.has(key)) await files.setAside(key, now);
+    }
+  }
+  await files.removeSetAside(now - SET_ASIDE_MS);
 }

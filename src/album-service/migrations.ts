@@ -243,4 +243,9 @@ export const migrations = [
    ALTER TABLE pack_files ADD COLUMN tint TEXT NOT NULL DEFAULT '#8888';
    -- Of the whole photo, in bytes.
    ALTER TABLE pack_files ADD COLUMN size INTEGER;`,
+
+  `-- The first number that this database has given to an album: lower ones are those of another database.
+   INSERT INTO settings (name, value)
+     SELECT 'first_album', coalesce((SELECT min(id) FROM albums), seq + 1)
+     FROM sqlite_sequence WHERE name = 'albums';`,
 ];

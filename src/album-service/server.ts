@@ -18,7 +18,7 @@ import { clientWork } from './client';
 import { cloudDriveWork } from './cloud-drive';
 import { openDatabase, readSetting, writeSetting } from './database';
 import { decorationWork } from './decorations';
-import { removeUnusedFiles } from './file-uses';
+import { removeUnusedFiles, setUnknownPlacesAside } from './file-uses';
 import { openFiles } from './files';
 import { mediaWork } from './media';
 import { memberWork } from './members';
@@ -87,6 +87,7 @@ export async function startAlbumService(options: ServiceOptions): Promise<Runnin
       .finally(() => besides.delete(running));
     besides.add(running);
   }
+  await setUnknownPlacesAside(database, files);
   beside(() => removeUnusedFiles(database, files));
 
   const service: Service = {
