@@ -41,6 +41,8 @@ export type RunTask<T extends Tasks> = <K extends keyof T & string>(
 interface WorkerOptions {
   /** So many tasks run at once, each on one thread: for many photos, that is faster than one on many threads. */
   threads: number;
+  /** For tasks that mostly wait for files: so many of those may be asked for at once. */
+  fileThreads?: number;
   /** For what nobody waits for at the screen. */
   background?: boolean;
   /** For tasks that fill much memory at once: the first one is then several times as quick. */
@@ -162,10 +164,13 @@ interface Running {
 
 type WorkerProcess = ReturnType<typeof startProcess>;
 
-function startProcess(program: string, { threads, background, largePages }: WorkerOptions) {
+function startProcess(
+  program: string,
+  { threads, fileThreads = threads, background, largePages }: WorkerOptions,
+) {
   const frames = createFrameExchange(threads);
   const child = forkProgram(program, frames.fds, {
-    UV_THREADPOOL_SIZE: String(threads),
+    UV_THREADPOOL_SIZE: String(fileThreads),
     VIPS_CONCURRENCY: '1',
     ...(largePages && LARGE_PAGES),
   });

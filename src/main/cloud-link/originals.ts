@@ -14,7 +14,7 @@ import type { AlbumService, ServiceAnswer } from '../net/album-service';
 import { fileIn, isFolder } from './album-folder';
 import { transferFailureText } from './failure-text';
 import type { TransferList } from './transfer-list';
-import { createTurns } from './turns';
+import { createTurns } from '../turns';
 
 const AT_ONCE = 3;
 const LISTED_AT_ONCE = 100;

@@ -8,7 +8,7 @@ import type { AlbumService } from '../net/album-service';
 import { transferFailureText } from './failure-text';
 import type { UploadJob } from './stored-link';
 import type { TransferList } from './transfer-list';
-import { createTurns } from './turns';
+import { createTurns } from '../turns';
 
 const AT_ONCE = 3;
 

@@ -5,6 +5,7 @@ import { openFolderDialogOptions } from '#shared/folder-picker-copy';
 import type { LibraryPhoto } from '#shared/library-types';
 import { isPhotoFile, PHOTO_EXTENSIONS } from '#shared/photo-files';
 import { applyListChange, fingerprintOfList } from '#shared/photo-list-change';
+import { createQueues } from '#shared/queues';
 import type { DesktopShell } from '#shell/port';
 import { inTurn } from '../file-turns';
 import {
@@ -29,7 +30,8 @@ export function libraryHandlers(
   const shotsFolder = join(folders.data, 'photo-shots');
   /** The records whose files have been compared with what lay at their paths before. */
   const compared = new WeakSet<LibraryPhoto>();
-  let comparing: Promise<unknown> = Promise.resolve();
+  /** By project, since one drive may not answer for long. */
+  const comparing = createQueues<string>();
   /** Read or written last. */
   let lastList: { projectId: string; photos: readonly LibraryPhoto[] } | undefined;
 
@@ -98,11 +100,7 @@ export function libraryHandlers(
       await keepList(projectId, applyListChange(lastList.photos, change));
       return true;
     },
-    'library:findReplacedPhotos'(projectId) {
-      const found = comparing.then(() => findReplaced(projectId));
-      comparing = found.catch(() => {});
-      return found;
-    },
+    'library:findReplacedPhotos': (projectId) => comparing.inTurn(projectId, () => findReplaced(projectId)),
   } satisfies Partial<RequestHandlers>;
 }
 

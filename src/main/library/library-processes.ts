@@ -1,17 +1,23 @@
-import { availableParallelism } from 'node:os';
 import { builtProgram } from '../built-program';
 import { createWorkerProcess } from '../worker-process';
 import { libraryTasks } from './library-tasks';
+import { THUMB_MAX_CONCURRENT } from './thumb-queue';
 
-/** Network drives answer slowly, but many questions at once. */
-const SCAN_THREADS = 16;
+const SCANS_AT_ONCE = 16;
+/** Enough for several drives that don't answer, beside one that does. */
+const FILE_THREADS = 64;
+const DRIVES_AT_ONCE = 3;
 
-const start = (threads: number) =>
-  createWorkerProcess(builtProgram('library-worker.js'), libraryTasks, { threads, background: true });
+const start = (threads: number, fileThreads?: number) =>
+  createWorkerProcess(builtProgram('library-worker.js'), libraryTasks, {
+    threads,
+    fileThreads,
+    background: true,
+  });
 
 /** A slow drive holds up neither thumbnails nor the main process. */
-export const runScan = start(SCAN_THREADS);
-export const runThumbnail = start(availableParallelism());
+export const runScan = start(SCANS_AT_ONCE, FILE_THREADS);
+export const runThumbnail = start(DRIVES_AT_ONCE * THUMB_MAX_CONCURRENT);
 
 /** The first import then needn't wait for them to start. */
 export function warmUpLibraryProcesses() {

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isLegacyPathDerivedPhotoId, isOpaquePhotoId } from '#shared/photo-id';
 import type { SchemeHandler } from '#shell/port';
+import { createDriveTurns } from '../drives';
 import { runScan } from './library-processes';
 import type { PhotoThumbRegistry } from './photo-thumb-registry';
 import {
@@ -14,6 +15,8 @@ import {
 
 /** A drive that sleeps or is away may take minutes: what is known of its photos shows meanwhile. */
 const SLOW_DRIVE_MS = 1000;
+/** A whole gallery of such photos must leave room for scans of other drives. */
+const ask = createDriveTurns(4);
 
 export type ThumbResolution =
   | { ok: true; assetId: string; sourcePath: string; kind: 'photo-source' }
@@ -63,7 +66,7 @@ export function serveThumbnails(registry: PhotoThumbRegistry, cacheFolder: strin
     const edge = url.searchParams.get('edge') === '640' ? 640 : 480;
     const { assetId, sourcePath } = found;
     try {
-      const modifiedAt = runScan('modifiedAt', [sourcePath]);
+      const modifiedAt = ask(sourcePath, () => runScan('modifiedAt', [sourcePath]));
       const isSlow = await Promise.race([modifiedAt.then(() => false), sleep(SLOW_DRIVE_MS, true)]);
       if (isSlow) {
         const stored = await readFile(join(cacheFolder, thumbCacheFileName(assetId, edge))).catch(() => null);

@@ -3,6 +3,7 @@ import { mkdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import sharp from 'sharp';
 import { GIB } from '#shared/byte-units';
+import { driveOf } from '../drives';
 import { runScan, runThumbnail } from './library-processes';
 import { runInThumbQueue } from './thumb-queue';
 
@@ -86,7 +87,7 @@ export async function getThumbnailPath(
     return shared.result;
   }
   const make = () => makeThumbnail(path, sourcePath, sourceMtimeMs, longEdge);
-  const made = runInThumbQueue(make, priority);
+  const made = runInThumbQueue(make, priority, driveOf(sourcePath));
   pending.set(path, made);
   try {
     return await made.result;

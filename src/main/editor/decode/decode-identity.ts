@@ -1,8 +1,12 @@
 import { stat } from 'node:fs/promises';
 import type { DecodedPreview, DecodedPreviewKeyInput } from '#shared/decode-types';
 import { RAW_DECODE_DEFAULTS, type RawDecodeOptions } from '#shared/editor-types';
+import { createDriveTurns } from '../../drives';
 import { decodedWith } from '../decoded-preview-cache';
 import { matteCacheKey } from '../matte-cache';
+
+/** Who looks through photos of a drive that sleeps must not take the few threads that edits are saved with. */
+const ask = createDriveTurns(1);
 
 type DecodeIdentity = Omit<DecodedPreviewKeyInput, 'longEdge'>;
 
@@ -16,7 +20,7 @@ export async function identifyDecode(
   sourcePath: string,
   options?: RawDecodeOptions,
 ): Promise<DecodeIdentity> {
-  const { mtimeMs, size } = await stat(sourcePath);
+  const { mtimeMs, size } = await ask(sourcePath, () => stat(sourcePath));
   return { sourcePath, ...completeRawOptions(options), fileTag: `${mtimeMs}:${size}` };
 }
 

@@ -376,6 +376,40 @@ describe('an open project', () => {
   });
 });
 
+test('an import compares its photos with those of many projects in one go', async () => {
+  let reads = 0;
+  const photos = Array.from({ length: 100 }, (_, i) => ({
+    ...{ id: `${i}`, path: `/new/${i}.jpg`, name: `${i}.jpg`, ext: 'jpg', mtimeMs: i },
+    get size() {
+      return ++reads && 1;
+    },
+  }));
+  const scan = { folderPath: '/new', photos, scannedDirs: 1, elapsedMs: 1 };
+  page.library.scanFolder.mockResolvedValue(scan);
+  const workspace = useWorkspaceStore();
+  const project = { photoCount: 3, createdAt: 0, updatedAt: 0, sourceMode: 'folder' as const };
+  const seed = photos.slice(0, 3).map((photo) => ({ ...photo, mtimeMs: 1e6 + photo.mtimeMs }));
+  workspace.projects = Array.from({ length: 200 }, (_, i) => ({
+    ...{ ...project, id: `p${i}`, name: `p${i}`, path: `/p${i}` },
+    photos: seed.map((photo) => ({ ...photo, path: `/p${i}/${photo.name}` })),
+  }));
+  reads = 0;
+  await workspace.createProjectFromPath('/new');
+  expect(workspace.activeProject?.path).toBe('/new');
+  expect(reads).toBeLessThan(30 * photos.length);
+});
+
+test('an import waits no more than a moment for the drive of another project', async () => {
+  const workspace = useWorkspaceStore();
+  await workspace.createProjectFromPath('/shoot');
+  const ids = useLibraryStore().photos.map(({ id }) => id);
+  for (const name of ['a.jpg', 'b.RW2', 'c.jpg']) page.addFiles(`/copy/${name}`);
+  page.library.resolvePaths.mockReturnValue(new Promise(() => {}));
+  await workspace.createProjectFromPath('/copy');
+  expect(shown()).toHaveLength(3);
+  expect(ids, 'they may still be there').not.toContain(useLibraryStore().photos[0].id);
+});
+
 describe('the list of a large project', () => {
   const start = async () => {
     page.addFiles(...Array.from({ length: 400 }, (_, i) => `/big/${i}.jpg`));

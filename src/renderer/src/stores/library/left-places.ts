@@ -3,6 +3,7 @@ import { followFiles, isInFolder } from './merge';
 
 /** Of each folder, to learn whether it is still there: a drive may take long to answer. */
 const LOOKED_FOR = 5;
+const SLOW_DRIVE_MS = 1000;
 
 const folderOf = ({ path, name }: LibraryPhoto) => path.slice(0, -name.length);
 
@@ -22,13 +23,19 @@ export async function findLeft(
   return (photo) => isInside(photo) || !there.has(folderOf(photo));
 }
 
-/** Those of the photos' folders that still hold some of them. */
+/**
+ * Those of the photos' folders that still hold some of them. Nobody waits longer for a drive that sleeps or is away: its
+ * photos count as still there.
+ */
 export async function findFolders(photos: readonly LibraryPhoto[]): Promise<ReadonlySet<string>> {
   const asked = new Map<string, string[]>();
   for (const photo of photos) {
     const paths = asked.get(folderOf(photo)) ?? [];
     if (paths.length < LOOKED_FOR) asked.set(folderOf(photo), [...paths, photo.path]);
   }
-  const found = await api.library.resolvePaths([...asked.values()].flat());
-  return new Set(found.map(folderOf));
+  const found = await Promise.race([
+    api.library.resolvePaths([...asked.values()].flat()),
+    new Promise<null>((resolve) => setTimeout(resolve, SLOW_DRIVE_MS, null)),
+  ]);
+  return new Set(found ? found.map(folderOf) : asked.keys());
 }

@@ -31,15 +31,15 @@ export function followFiles(
   known: readonly LibraryPhoto[],
   found: readonly LibraryPhoto[],
   hasLeft: (photo: LibraryPhoto) => boolean,
+  places: () => Places = () => placesOf(found),
 ): readonly LibraryPhoto[] {
   const before = byPath(known);
   // Mostly nothing has changed, and a list may be long.
   if (found.every((photo) => isSameFile(photo, before.get(photo.path)))) return known;
   const moved = new Map<LibraryPhoto, LibraryPhoto>();
-  for (const keyOf of [versionOf, fileOf]) {
-    const places = onlyOnes(found, keyOf);
+  for (const [keyOf, placeOf] of places()) {
     for (const [file, photo] of onlyOnes(known, keyOf)) {
-      const now = places.get(file);
+      const now = placeOf.get(file);
       if (now && now.path !== photo.path && hasLeft(photo)) moved.set(photo, asFound(now, photo.id));
     }
   }
@@ -55,6 +55,12 @@ export const isSameFile = (a: LibraryPhoto, b?: LibraryPhoto) =>
 const versionOf = ({ size, mtimeMs }: LibraryPhoto) => `${size} ${mtimeMs}`;
 /** Stays the same wherever the file is moved to. */
 export const fileOf = (photo: LibraryPhoto) => `${versionOf(photo)} ${photo.name}`;
+
+type Places = [keyOf: (photo: LibraryPhoto) => string, placeOf: ReadonlyMap<string, LibraryPhoto>][];
+
+/** Where files lie, by what they are known by. For a long list it takes a while: several can be compared with it. */
+export const placesOf = (found: readonly LibraryPhoto[]): Places =>
+  [versionOf, fileOf].map((keyOf) => [keyOf, onlyOnes(found, keyOf)]);
 
 function onlyOnes(photos: readonly LibraryPhoto[], keyOf: (photo: LibraryPhoto) => string) {
   const byFile = new Map<string, LibraryPhoto>();

@@ -17,6 +17,7 @@ import {
   isInFolder,
   isSameFile,
   mergePhotosByPath,
+  placesOf,
 } from '../library/merge';
 import { rememberAdded, type lifecycleActions } from './lifecycle';
 import type { openingActions } from './opening';
@@ -147,17 +148,25 @@ export function importActions(
    * make the folder their project's own.
    */
   async function findMoved(found: readonly LibraryPhoto[]): Promise<ProjectRecord[]> {
-    const projectsMoved: ProjectRecord[] = [];
-    for (const project of projects.value.toSorted((a, b) => b.updatedAt - a.updatedAt)) {
-      const { photos = [], path, kind, deletedAt } = project;
-      if (kind === 'cloud' || deletedAt) continue;
-      const places = new Set(photos.map((photo) => photo.path));
-      const moved = followFiles(photos, found, () => true).filter((photo) => !places.has(photo.path));
-      if (2 * moved.length <= photos.length) continue;
-      const there = await findFolders(photos.filter((photo) => isInFolder(photo.path, path)));
-      if (there.size === 0) projectsMoved.push(project);
-    }
-    return projectsMoved;
+    const places = placesOf(found);
+    const possible = projects.value.filter(({ photos = [], kind, deletedAt }) => {
+      if (kind === 'cloud' || deletedAt) return false;
+      const before = new Set(photos.map(({ path }) => path));
+      const followed = followFiles(
+        photos,
+        found,
+        () => true,
+        () => places,
+      );
+      return 2 * followed.filter(({ path }) => !before.has(path)).length > photos.length;
+    });
+    // All at once: some drives may not answer.
+    const there = await Promise.all(
+      possible.map(({ photos = [], path }) =>
+        findFolders(photos.filter((photo) => isInFolder(photo.path, path))),
+      ),
+    );
+    return possible.filter((_, index) => there[index].size === 0).sort((a, b) => b.updatedAt - a.updatedAt);
   }
 
   /** Marks and edits hang on the ids in it. */
