@@ -133,7 +133,7 @@ test('the photo that takes the place of a removed one is its neighbour on the sc
   expect(library.removePhotoFromProject('d')).toBe('a');
 });
 
-test('undoing culling marks leaves alone what was marked by hand since', () => {
+test('undoing culling marks puts back all that the run has marked, and leaves alone all else', () => {
   const decide = (photoId: string, bucket: string) =>
     ({ photoId, buckets: [bucket], score: 1 }) as unknown as CullingDecision;
   library.setRating('a', 2);
@@ -144,7 +144,8 @@ test('undoing culling marks leaves alone what was marked by hand since', () => {
   library.setRating('c', 4);
   library.setRating('d', 3);
   expect(library.undoCullingMarks()).toBe(true);
-  expect(['a', 'b', 'c', 'd'].map((id) => library.markFor(id).rating)).toEqual([2, 0, 4, 3]);
+  expect(['a', 'b', 'c', 'd'].map((id) => library.markFor(id).rating)).toEqual([2, 0, 4, 0]);
+  expect(library.markFor('d').flag).toBe('none');
   expect(library.undoCullingMarks()).toBe(false);
 });
 

@@ -33,17 +33,7 @@ export function markActions(state: LibraryState) {
   }
 
   function setMarks(photoIds: readonly string[], changed: Partial<PhotoMarks>) {
-    keepFromUndo(photoIds);
     write(new Map(photoIds.map((id) => [id, { ...markFor(id), ...changed }])));
-  }
-
-  /** What is marked by hand after a culling write is no longer part of it. */
-  function keepFromUndo(photoIds: readonly string[]) {
-    const backup = state.cullingMarksBackup.value;
-    if (!backup || !photoIds.some((id) => id in backup)) return;
-    const marked = new Set(photoIds);
-    const left = Object.entries(backup).filter(([id]) => !marked.has(id));
-    state.cullingMarksBackup.value = left.length > 0 ? Object.fromEntries(left) : null;
   }
 
   return {
@@ -103,7 +93,7 @@ export function markActions(state: LibraryState) {
       );
       return plans.length;
     },
-    /** Marks set by hand since then stay. */
+    /** Each photo that was marked is as it was before, also where its marks were changed by hand since. */
     undoCullingMarks(): boolean {
       const backup = state.cullingMarksBackup.value;
       if (!backup) return false;
