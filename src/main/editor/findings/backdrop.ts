@@ -4,7 +4,7 @@ import type { RgbFrame } from '#shared/pixel-frames';
 import { runModelTask } from '../../ai/model-process';
 import { BACKDROP_LONG_EDGE } from '../backdrop';
 import { invertMask } from '../local-mask';
-import type { Finder } from './finders';
+import type { Finder } from './finder';
 import { fitFrame } from './frames';
 
 export const backdrop: Finder<'backdrop'> = {

@@ -6,7 +6,7 @@ import { runModelTask } from '../../ai/model-process';
 import { buildFacialFeatureMask, hasMesh } from '../face-fix';
 import { skinRetouchOnnxPath } from '../skin-retouch-model';
 import { boxesWithoutMesh, featuresOfBox, keepOff, outlinedFeatures } from './face-features';
-import type { Finder } from './finders';
+import type { Finder } from './finder';
 import { fitFrame } from './frames';
 
 /** The grid without the features of all faces, those in profile too. */

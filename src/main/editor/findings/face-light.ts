@@ -7,7 +7,7 @@ import type { RgbFrame } from '#shared/pixel-frames';
 import { facePatches, hasMesh } from '../face-fix';
 import { boxesWithoutMesh, keepOff, meshPoints, type Feature } from './face-features';
 import { sketchOfBox, sketchOfMesh } from './face-sketch';
-import type { Finder } from './finders';
+import type { Finder } from './finder';
 
 async function find(
   tool: FaceTool,

@@ -12,7 +12,7 @@ import { hairMattingOnnxPath } from '../hair-matting';
 import { GROUP_LONG_EDGE, INFER_MAX_EDGE, PARTS_SESSION } from '../hair-matting-engine';
 import { hipLineOf } from '../hip-line';
 import { YUNET_CANVAS, YUNET_SESSION, yunetPath } from '../yunet-face-detector';
-import type { Finder } from './finders';
+import type { Finder } from './finder';
 import { fitFrame, turnFrame, turnPlaneBack } from './frames';
 import { viewsOfGroup } from './group-views';
 import { SKIN_LONG_EDGE } from './skin-grid';

@@ -10,7 +10,8 @@ import { modelMissing } from '../../ai/model-files';
 import { runModelTask } from '../../ai/model-process';
 import { clearMatteCache } from '../matte-cache';
 import { configureMatteDiskCache, hasDiskFinding } from '../matte-disk-cache';
-import { FINDING_LONG_EDGE, finders, type Finder } from './finders';
+import type { Finder } from './finder';
+import { FINDING_LONG_EDGE, finders } from './finders';
 import { findingsOfFile, leaveOtherPhotos, loadModelsForFile, openFindings } from './photo-findings';
 
 vi.mock('../../ai/model-process', () => ({ runModelTask: vi.fn(async () => {}), runModelAtOnce: vi.fn() }));

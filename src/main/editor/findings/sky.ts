@@ -9,7 +9,7 @@ import { skyVersion } from '../sky/find-sky';
 import { skyMattingOnnxPath } from '../sky-matting';
 import { downscaleRgbForSkyInference } from '../sky-matting-engine';
 import { computeSkyMatteIsolated } from '../sky-matting-process-host';
-import type { AskForFinding, Finder } from './finders';
+import type { AskForFinding, Finder } from './finder';
 import { fitFrame, turnFrame, turnPlaneBack } from './frames';
 
 const TIMEOUT_MS = 60_000;

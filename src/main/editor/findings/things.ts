@@ -4,7 +4,7 @@ import { isPickedThing, maskShare } from '#shared/picked-thing';
 import { runModelTask } from '../../ai/model-process';
 import { mobileSamDecoderOnnxPath, mobileSamEncoderOnnxPath } from '../mobile-sam';
 import { SAM_CANVAS } from '../mobile-sam-engine';
-import type { Finder } from './finders';
+import type { Finder } from './finder';
 import { fitFrame } from './frames';
 
 const TIMEOUT_MS = 60_000;
