@@ -32,6 +32,8 @@ export interface StageEntry<Name extends string = StageName> {
   goesWithout?: boolean;
   /** What it needs belongs to different parts of its work: it sees for itself which of them the picture is without. */
   inParts?: boolean;
+  /** Any of these lets it work on a piece of the photo; without them, it waits for all that it needs. */
+  startsWith?: readonly FindingName[];
   /** Later renders may start from its output. */
   cached?: boolean;
 }
@@ -50,6 +52,8 @@ const isMoved =
 const cleansBackground = isMoved('bgCleanupStrength', 'bgEvenLightStrength');
 export const changesBackground = (params: Params) =>
   Boolean(params.bgReplaceColor) || cleansBackground(params);
+
+const SKIN_OR_FACES = ['skin', 'faces'] as const;
 
 const TABLE = [
   {
@@ -70,6 +74,7 @@ const TABLE = [
     category: 'portrait',
     hasWork: isMoved('skinRetouchStrength'),
     needs: () => ['skin', 'faces', 'skinRetouch'],
+    startsWith: SKIN_OR_FACES,
   },
   {
     name: 'faceFix',
@@ -82,6 +87,7 @@ const TABLE = [
       ...(isMoved('darkCircleStrength')(params) ? (['darkCircles'] as const) : []),
       ...(isMoved('neckSmoothStrength')(params) ? (['neckLines'] as const) : []),
     ],
+    startsWith: SKIN_OR_FACES,
     cached: true,
   },
   {
@@ -90,6 +96,7 @@ const TABLE = [
     category: 'portrait',
     hasWork: isMoved('skinWhitenStrength', 'skinRosyStrength'),
     needs: () => ['skin', 'faces', 'bareSkin'],
+    startsWith: SKIN_OR_FACES,
   },
   {
     name: 'reshape',
@@ -111,6 +118,7 @@ const TABLE = [
     category: 'clothing',
     hasWork: (params) => !isClothingBeautifyIdentity(extractClothingBeautifyParams(params)),
     needs: () => ['clothing', 'clothFolds'],
+    startsWith: ['clothing'],
   },
   {
     name: 'image',

@@ -25,7 +25,13 @@ import { planFileView, type FileView } from './inspect/file-view';
 import { framedPicture } from './inspect/framed-source';
 import { gradeTiles, pixelsOf, tileStore } from './inspect/grade-tiles';
 import { paintView } from './inspect/paint-view';
-import { planTiles, type InspectPortrait, type InspectRefusal, type TilePlan } from './inspect/tile-plan';
+import {
+  FULL_FRAME,
+  planTiles,
+  type InspectPortrait,
+  type InspectRefusal,
+  type TilePlan,
+} from './inspect/tile-plan';
 import { finishToldEdit, toldEdit } from './inspect/told-findings';
 import { inspectTileCache } from './inspect-tile-cache';
 import { inspectPhotoForSource } from './preview-session';
@@ -57,8 +63,6 @@ export interface InspectFileGradeRequest extends TileRequest {
   maskRevision?: string;
   bindRevision?: string;
 }
-
-const FULL_FRAME: InspectRefusal = { ok: false, reason: 'full-frame', kind: 'full-frame' };
 
 /** None for a viewport beside the frame. */
 const visibleTiles = (

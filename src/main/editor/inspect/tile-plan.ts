@@ -1,13 +1,15 @@
 import type { BodyPoseGeom } from '#shared/body-pose';
 import type { FaceGeom } from '#shared/face-geom';
-import type { Findings } from '#shared/findings';
-import { classifyInspectGrade, type InspectGradeKind } from '#shared/inspect-grade-classify';
+import type { FindingName, Findings } from '#shared/findings';
+import {
+  classifyInspectGrade,
+  INSPECT_FEATURES,
+  type InspectGradeKind,
+} from '#shared/inspect-grade-classify';
 import type { InspectGlobalMaskPlane, InspectGlobalMasks } from '#shared/inspect-global-masks';
 import type { InspectViewportResult } from '#shared/inspect-overlay';
-import { workingLocalLayers } from '#shared/local-adjustment';
-import { findingsForMasks } from '#shared/local-mask-needs';
 import type { ClothingMatte } from '#shared/matte-types';
-import { stageEntry } from '#shared/stages';
+import { STAGE_TABLE } from '#shared/stages';
 import type { FramedSource } from './framed-source';
 import { surroundingsOf, type Surroundings, type TileEdit } from './grade-tiles';
 
@@ -49,19 +51,25 @@ export interface TilePlan {
   surroundings: Surroundings;
 }
 
+export const FULL_FRAME: InspectRefusal = { ok: false, reason: 'full-frame', kind: 'full-frame' };
+
 /** Whether tiles can show the edit, and how much around them they read. */
 export function planTiles(source: FramedSource, edit: TileEdit): TilePlan | InspectRefusal {
   const { params, findings } = edit;
-  const isKnown = (name: keyof Findings) => findings[name] !== undefined;
+  const isKnown = (name: FindingName) => findings[name] !== undefined;
+  const waiting = STAGE_TABLE.filter(
+    ({ hasWork, needs, goesWithout, startsWith }) =>
+      hasWork(params) &&
+      !goesWithout &&
+      !(startsWith ? startsWith.some(isKnown) : needs(params).every(isKnown)),
+  );
+  // Layers on large masks go without some of them, as they do in the preview.
+  if (waiting.some(({ inParts }) => !inParts)) return FULL_FRAME;
   const kind = classifyInspectGrade({
     params,
+    ...Object.fromEntries(INSPECT_FEATURES.map((feature) => [feature, true])),
     globalMasks: isKnown('person') || isKnown('sky') || isKnown('skin'),
-    planBeautyTiles: isKnown('skin') || isKnown('faces'),
-    planBodySlimTiles: isKnown('pose'),
-    planClothingTiles: isKnown('clothing'),
-    planImageBeautifyTiles: stageEntry('image').needs(params).every(isKnown),
-    planReshapeTiles: isKnown('faces'),
-    planLocalTiles: findingsForMasks(workingLocalLayers(params)).every(isKnown),
+    planLocalTiles: waiting.length === 0,
   });
   const surroundings = surroundingsOf(source, edit);
   if (kind === 'full-frame' || !Number.isFinite(surroundings.halo)) {
