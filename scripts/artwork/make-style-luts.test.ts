@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { rgbToLab } from '#shared/cie-lab';
-import { applyColorGrade } from '../src/main/editor/apply-color-grade';
-import { listBundledStyleLutPresets } from '../src/main/editor/style-lut-presets';
+import { applyColorGrade } from '../../src/main/editor/apply-color-grade';
+import { listBundledStyleLutPresets } from '../../src/main/editor/style-lut-presets';
 
 /** Light, tan and dark, each in the light and in the shade; the first with a flushed cheek. */
 const skins = [

@@ -1,7 +1,7 @@
-/** `node scripts/make-style-luts.mjs`: writes the packaged looks as they are described here. */
+/** `node scripts/artwork/make-style-luts.mjs`: writes the packaged looks as they are described here. */
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { root } from './setup.mjs';
+import { root } from '../setup.mjs';
 
 const SIZE = 33;
 

@@ -1,11 +1,11 @@
 /**
  * Draws what the album service shows of its own: the example album's photos, and what an album opens with until
- * its owner chooses something else. Run by hand: node scripts/draw-album-pictures.mjs [part of a name]
+ * its owner chooses something else. Run by hand: node scripts/artwork/draw-album-pictures.mjs [part of a name]
  */
 import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import sharp from 'sharp';
-import { root } from './setup.mjs';
+import { root } from '../setup.mjs';
 
 /** The same pictures each time. */
 function randomFrom(seed) {

@@ -1,8 +1,8 @@
-// Draws the brand images of the interface, and the macOS installer's guide, from their SVG sources: node scripts/draw-brand.mjs
+// Draws the brand images of the interface, and the macOS installer's guide, from their SVG sources: node scripts/artwork/draw-brand.mjs
 import { fileURLToPath } from 'node:url';
 import sharp from 'sharp';
 
-const path = (name) => fileURLToPath(new URL(`../${name}`, import.meta.url));
+const path = (name) => fileURLToPath(new URL(`../../${name}`, import.meta.url));
 const assets = 'src/renderer/src/assets';
 
 for (const [source, target, width, height] of [
