@@ -1,3 +1,5 @@
+// Only callers from outside the application use this module.
+
 /** The app bundle, when it runs from a mounted disk image or a translocated copy instead of its installed place. */
 export function mountedMacAppBundlePath(executable: string, platform: string): string | null {
   if (platform !== 'darwin') return null;

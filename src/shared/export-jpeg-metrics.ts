@@ -1,3 +1,5 @@
+// Only callers from outside the application use this module.
+
 import { jpegLuma } from './luma';
 
 // All of these compare two pictures of the same size, with three bytes a pixel.

@@ -1,3 +1,5 @@
+// Only callers from outside the application use this module.
+
 import type { BodyPoseGeom } from './body-pose';
 import {
   areaHaloForViewport,

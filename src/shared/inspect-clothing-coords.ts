@@ -1,3 +1,5 @@
+// Only callers from outside the application use this module.
+
 import {
   areaHaloForViewport,
   MAX_INSPECT_SUPPORT_HALO,

@@ -1,3 +1,5 @@
+// Only callers from outside the application use this module.
+
 import { inspectClothingNeedsFullFrame } from './inspect-clothing-coords';
 import { viewportHitsMaskSupport, type MaskView } from './inspect-mask-support';
 import type { MattePlane } from './matte-types';

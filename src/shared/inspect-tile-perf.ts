@@ -1,3 +1,5 @@
+// Only callers from outside the application use this module.
+
 import { MIB } from './byte-units';
 import type { PixelRect } from './preview-inspect-tiles';
 

@@ -1,3 +1,5 @@
+// Only callers from outside the application use this module.
+
 export interface PhotoSwitchScenario {
   id: string;
   expectation: string;

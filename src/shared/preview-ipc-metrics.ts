@@ -1,3 +1,5 @@
+// Only callers from outside the application use this module.
+
 /** A tenth of a 30 ms frame. */
 const MINOR_COPY_MS = 3;
 

@@ -1,3 +1,5 @@
+// Only callers from outside the application use this module.
+
 /** Further animation frames to wait for while the stage has no size yet. */
 export const extraLayoutRafCount = (stageWidth: number, stageHeight: number): number =>
   stageWidth > 0 && stageHeight > 0 ? 0 : 2;

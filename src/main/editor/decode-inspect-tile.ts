@@ -1,3 +1,5 @@
+// Only callers from outside the application use this module.
+
 import { defaultGeometry, type EditGeometry } from '#shared/editor-types';
 import { inspectSourceAllowsRegionDecode } from '#shared/inspect-overlay';
 import type { RgbFrame } from '#shared/pixel-frames';

@@ -1,3 +1,5 @@
+// Only callers from outside the application use this module.
+
 import { stat } from 'node:fs/promises';
 import sharp from 'sharp';
 

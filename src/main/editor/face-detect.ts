@@ -1,3 +1,5 @@
+// Only callers from outside the application use this module.
+
 import type { FaceBox } from '#shared/face-box';
 import { runModelTask } from '../ai/model-process';
 import { isYunetBundled } from './yunet-face-detector';
