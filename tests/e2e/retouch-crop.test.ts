@@ -66,7 +66,7 @@ test('the files hold what the screen shows of turned, levelled and cropped photo
   }
 });
 
-test('a look at the crop takes back neither the crop nor, with its keys, a slider', async () => {
+test('a look at the crop changes nothing, and its keys take back the framing before all else', async () => {
   await page.getByRole('tab', { name: '色彩调节' }).click();
   await button('影调').click();
   const exposure = page.getByRole('slider', { name: '曝光' });
@@ -75,8 +75,16 @@ test('a look at the crop takes back neither the crop nor, with its keys, a slide
   const cropped = (await shown().boundingBox())!;
 
   await page.getByRole('tab', { name: '裁剪旋转' }).click();
-  await page.keyboard.press('Control+z');
+  await button('↻ 90°').click();
+  const corner = (await page.getByRole('button', { name: /^右下角/ }).boundingBox())!;
+  await drag(page, { x: corner.x + 7, y: corner.y + 7 }, { x: corner.x - 60, y: corner.y - 40 });
+  for (let press = 0; press < 2; press++) await page.keyboard.press('Control+z');
   await page.getByRole('tab', { name: '色彩调节' }).click();
   expect(await exposure.getAttribute('aria-valuenow')).toBe(value);
   expect(await shown().boundingBox()).toEqual(cropped);
+
+  await page.getByRole('tab', { name: '裁剪旋转' }).click();
+  await page.keyboard.press('Control+z');
+  await page.getByRole('tab', { name: '色彩调节' }).click();
+  await expect.poll(() => exposure.getAttribute('aria-valuenow')).not.toBe(value);
 });
