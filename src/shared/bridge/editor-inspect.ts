@@ -1,10 +1,10 @@
-import type { SentInspectRequest, SentInspectResult } from '../inspect-overlay';
+import type { InspectViewportResult, SentInspectRequest, SentInspectResult } from '../inspect-overlay';
 import { frameStrokes } from './editor-session';
 import { optional, request } from './entry';
 
 export const editorInspect = {
   gradeInspectViewport: optional(
-    request<SentInspectResult>()(
+    request<SentInspectResult | InspectViewportResult>()(
       (viewport: SentInspectRequest) => [{ ...viewport, params: frameStrokes.pack(viewport.params, true) }],
       (viewport) => [{ ...viewport, params: frameStrokes.read(viewport.params) }],
     ),

@@ -37,3 +37,25 @@ test.each([
     screenScale ? [[screenScale, { x: 0, y: 0, ...previewDisplay }]] : [],
   );
 });
+
+test('a sharp piece may also come as plain colours', async () => {
+  const { editor, state, open, pass } = await startEditor({
+    'editor:gradeInspectViewport': () => ({
+      ...{ ok: true, kind: 'pixel', width: 1, height: 1, originX: 0, originY: 0, tileCount: 1 },
+      rgb: new Float32Array([0, 0.5, 1]),
+    }),
+  });
+  vi.stubGlobal('devicePixelRatio', 1);
+  await open(photo('a'));
+  Object.assign(state, { geometry: { ...editor.geometry, crop: CROP }, cropCommitted: true });
+  const previewDisplay = { width: 384, height: 256 };
+  void editor.syncInspectOverlay({
+    ...{ scrollLeft: 0, scrollTop: 0, viewWidth: 1400, viewHeight: 900, physicalStageEdge: 1400 },
+    ...{ previewDisplay, shownPercent: 250, memoryPressure: false, compareEnabled: false, cropUi: false },
+  });
+  await pass(100);
+  expect(editor.inspectOverlay).toEqual({
+    ...{ width: 1, height: 1, rgba: new Uint8ClampedArray([0, 128, 255, 255]) },
+    previewViewport: { x: 0, y: 0, ...previewDisplay },
+  });
+});

@@ -2,10 +2,12 @@ import { clamp } from '#shared/clamp';
 import { displayedFrame } from '#shared/displayed-frame';
 import { defaultGeometry, type EditGeometry } from '#shared/editor-types';
 import {
+  extractRgbaViewport,
   inspectOverlayGeometryToken,
   planInspectOverlayRequest,
   type InspectOverlayFrame,
   type InspectOverlayView,
+  type InspectViewportResult,
   type SentInspectRequest,
   type SentInspectResult,
 } from '#shared/inspect-overlay';
@@ -95,8 +97,8 @@ export async function syncInspectOverlay(view: InspectOverlayView): Promise<bool
   return grade(request).then(
     (answer) => {
       // The hand at work needs the page's time: a piece of the edit of before would only be hidden.
-      if (answer.ok && !isOfNow(edit)) freeMemory(answer.packed.buffer);
-      else if (isNewest()) show(answer.ok ? pieceOf(answer) : null);
+      if (answer.ok && !isOfNow(edit)) discard(answer);
+      else if (isNewest()) show(answer.ok ? pieceOf(answer, request) : null);
       return false;
     },
     (failure) => {
@@ -108,11 +110,24 @@ export async function syncInspectOverlay(view: InspectOverlayView): Promise<bool
   );
 }
 
+type Piece = Extract<SentInspectResult | InspectViewportResult, { ok: true }>;
+
+function discard(piece: Piece) {
+  if ('packed' in piece) freeMemory(piece.packed.buffer);
+}
+
 /** Only the newest piece is ever looked at: they share their memory. */
 let memory = new ArrayBuffer(0);
 
-function pieceOf({ packed, ...piece }: Extract<SentInspectResult, { ok: true }>): InspectOverlayFrame {
-  const { width, height } = piece;
+function pieceOf(answer: Piece, { viewport: previewViewport }: SentInspectRequest): InspectOverlayFrame {
+  const { width, height } = answer;
+  if ('rgb' in answer) {
+    return {
+      ...extractRgbaViewport(answer.rgb, width, height, { x: 0, y: 0, width, height }),
+      previewViewport,
+    };
+  }
+  const { packed, ...piece } = answer;
   const length = 4 * width * height;
   if (memory.byteLength < length) memory = new ArrayBuffer(length);
   const rgba = unpackPixels(packed, width, height, new Uint8ClampedArray(memory, 0, length));
