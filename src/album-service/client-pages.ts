@@ -163,9 +163,11 @@ export function overviewPage(album: ShownAlbum, photos: readonly ShownPhoto[], t
           line-height: 1.3;
         }
         header p {
-          max-width: 44em;
           margin: 8px 0 0;
           overflow-wrap: anywhere;
+        }
+        .words {
+          max-width: 44em;
           white-space: pre-line;
         }
         .facts,
@@ -191,12 +193,15 @@ export function overviewPage(album: ShownAlbum, photos: readonly ShownPhoto[], t
           gap: var(--gap);
           padding: 0 var(--edge) var(--edge);
         }
-        .photos::after {
-          flex: 1e9 0 0;
-          content: '';
+        @media (width > 600px) {
+          /* The last row keeps to the height of the others. */
+          .photos::after {
+            flex: 1e9 0 0;
+            content: '';
+          }
         }
-        .photos:not(:has(:nth-child(7))) {
-          --row: clamp(200px, 36vw, 560px);
+        .photos:not(:has(> :nth-child(7))) {
+          --row: clamp(150px, 30vw, 520px);
         }
         .photos a {
           flex: var(--ratio) 1 calc(var(--ratio) * var(--row));
@@ -208,7 +213,12 @@ export function overviewPage(album: ShownAlbum, photos: readonly ShownPhoto[], t
         .photos a:only-child {
           flex-grow: 0;
           flex-basis: calc(var(--ratio) * 76vh);
-          margin: auto;
+        }
+        .photos:has(> :only-child) {
+          justify-content: center;
+        }
+        .photos:has(> :only-child)::after {
+          content: none;
         }
         img {
           display: block;
@@ -225,7 +235,7 @@ export function overviewPage(album: ShownAlbum, photos: readonly ShownPhoto[], t
         <div>
           <h1>${album.album_name}</h1>
           <p class="facts">${facts.map((fact) => html`<span>${fact}</span>`)}</p>
-          ${album.description.trim() ? html`<p>${album.description.trim()}</p>` : ''}
+          ${album.description.trim() ? html`<p class="words">${album.description.trim()}</p>` : ''}
         </div>
         ${
           photos.length > 0
@@ -290,7 +300,7 @@ export function photosPage(album: ShownAlbum, photos: readonly ShownPhoto[], to:
         }
         figcaption {
           display: grid;
-          grid-template-columns: 1fr minmax(0, auto) 1fr;
+          grid-template-columns: minmax(max-content, 1fr) minmax(0, auto) minmax(max-content, 1fr);
           align-items: center;
           gap: 16px;
           padding: 8px var(--edge) max(8px, env(safe-area-inset-bottom));
