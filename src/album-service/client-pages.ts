@@ -185,7 +185,7 @@ export function overviewPage(album: ShownAlbum, photos: readonly ShownPhoto[], t
         }
         /* In rows of one height, each photo whole. A row's photos share what is left of its width. */
         .photos {
-          --row: clamp(150px, 21vw, 320px);
+          --row: clamp(150px, 19.5vw, 300px);
           --gap: clamp(4px, 0.6vw, 8px);
 
           display: flex;

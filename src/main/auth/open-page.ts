@@ -16,11 +16,12 @@ export function createPageOpener({ hosts, shell }: PageOpenerOptions) {
     const own = known.find((host) => host.certificate && address.startsWith(host.address));
     if (!own) return shell.openExternal(address);
     // Nobody vouches for the application's own service, so a browser would warn of its pages.
+    const isAlbum = address.startsWith(`${own.address}share/`);
     shell
       .visitPage({
         address,
-        width: 640,
-        height: 720,
+        width: isAlbum ? 1120 : 640,
+        height: isAlbum ? 800 : 720,
         trustedKeys: own.pins,
         mayShow: (target) => target.startsWith(own.address),
       })
