@@ -367,7 +367,7 @@ export function photosPage(album: ShownAlbum, photos: readonly ShownPhoto[], to:
           }
         }
       </style>
-      <main tabindex="-1">
+      <main>
         ${photos.map(
           ({ record_id: id, file_name: name }, index) =>
             html`<figure id="p${id}">

@@ -101,6 +101,8 @@ export function servePackPages({ app, database, files, sessions, switches, ticks
 
   show('', (pack, c) => c.html(overviewPage(pack, photosOf(pack.id), linksOf(pack))));
   show('/photos', (pack, c) => c.html(photosPage(pack, photosOf(pack.id), linksOf(pack))));
+  // Clients may have kept the address that a photo had.
+  show('/photo/:id', (pack, c) => c.redirect(`${linksOf(pack)('photos')}#p${Number(c.req.param('id'))}`));
 
   const keepCopies = database.prepare<PhotoCopies & Pick<PackedPhoto, 'pack_id' | 'record_id'>>(
     `UPDATE pack_files SET small_key = @small_key, large_key = @large_key, ratio = @ratio, tint = @tint
