@@ -474,7 +474,7 @@ Napi::Value findLargeForms(const Napi::CallbackInfo& info) {
   const int width = info[1].ToNumber(), height = info[2].ToNumber();
   const Napi::Float32Array rgb = readPixels(info[0], width, height);
   Napi::Float32Array forms = newPixels(info.Env(), size_t(2) * width * height);
-  return fill(forms, {largeFormsPass(rgb.Data(), forms.Data(), width, height)}, {rgb});
+  return fill(forms, largeFormsPasses(rgb.Data(), forms.Data(), width, height), {rgb});
 }
 
 /** (samples, width, height) → the promise of the picture's tiles, each as the floats of `Tile`. */

@@ -7,37 +7,46 @@ namespace pellux {
 
 namespace {
 
-void blurRows(Grid& grid, int radius) {
+/** In rows side by side: each sum waits for the one before it in its row, but not for those of other rows. */
+template <int rows>
+void blurRows(float* cells, int width, int radius) {
   const float share = 1 / float(2 * radius + 1);
-  std::vector<float> line(grid.width);
-  for (int y = 0; y < grid.height; y++) {
-    float* const row = grid.row(y);
-    std::copy_n(row, grid.width, line.data());
-    double sum = 0;
-    for (int x = 0; x < std::min(radius, grid.width); x++) sum += line[x];
-    for (int x = 0; x < grid.width; x++) {
-      if (x + radius < grid.width) sum += line[x + radius];
-      if (x > radius) sum -= line[x - radius - 1];
-      row[x] = float(sum) * share;
-    }
+  std::vector<float> line(size_t{rows} * width);
+  for (int x = 0; x < width; x++) {
+    for (int row = 0; row < rows; row++) line[rows * x + row] = cells[size_t(row) * width + x];
+  }
+  double sums[rows] = {};
+  const auto add = [&](int x, double sign) {
+    for (int row = 0; row < rows; row++) sums[row] += sign * line[rows * x + row];
+  };
+  for (int x = 0; x < std::min(radius, width); x++) add(x, 1);
+  for (int x = 0; x < width; x++) {
+    if (x + radius < width) add(x + radius, 1);
+    if (x > radius) add(x - radius - 1, -1);
+    for (int row = 0; row < rows; row++) cells[size_t(row) * width + x] = float(sums[row]) * share;
   }
 }
 
-void blurColumns(Grid& grid, int radius) {
+void blurRows(Grid& grid, int radius) {
+  int y = 0;
+  for (; y + 8 <= grid.height; y += 8) blurRows<8>(grid.row(y), grid.width, radius);
+  for (; y < grid.height; y++) blurRows<1>(grid.row(y), grid.width, radius);
+}
+
+void blurColumns(const Grid& from, Grid& into, int radius) {
   const float share = 1 / float(2 * radius + 1);
-  const Grid from = grid;
-  std::vector<double> sums(grid.width);
+  std::vector<double> sums(from.width);
   const auto add = [&](int y, double sign) {
-    if (y < 0 || y >= grid.height) return;
+    if (y < 0 || y >= from.height) return;
     const float* const row = from.row(y);
-    for (int x = 0; x < grid.width; x++) sums[x] += sign * row[x];
+    for (int x = 0; x < from.width; x++) sums[x] += sign * row[x];
   };
   for (int y = 0; y < radius; y++) add(y, 1);
-  for (int y = 0; y < grid.height; y++) {
+  for (int y = 0; y < from.height; y++) {
     add(y + radius, 1);
     add(y - radius - 1, -1);
-    float* const row = grid.row(y);
-    for (int x = 0; x < grid.width; x++) row[x] = float(sums[x]) * share;
+    float* const row = into.row(y);
+    for (int x = 0; x < from.width; x++) row[x] = float(sums[x]) * share;
   }
 }
 
@@ -66,14 +75,15 @@ std::array<Grid, 3> coloursIn(const CellArea& area, const float* rgb, int frameW
 }
 
 Grid blurred(const Grid& grid, float radius) {
-  Grid result = grid;
-  // Two boxes come close enough to a bell.
   const int box = int(std::lround(radius * 0.7f));
-  for (int pass = 0; box > 0 && pass < 2; pass++) {
-    blurRows(result, box);
-    blurColumns(result, box);
-  }
-  return result;
+  if (box <= 0) return grid;
+  // Two boxes come close enough to a bell.
+  Grid one = grid, other(grid.width, grid.height);
+  blurRows(one, box);
+  blurColumns(one, other, box);
+  blurRows(other, box);
+  blurColumns(other, one, box);
+  return one;
 }
 
 Grid blurredWithin(const Grid& values, const Grid& weights, float radius) {

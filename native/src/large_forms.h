@@ -15,6 +15,6 @@ struct LargeForms {
 };
 
 /** From a small picture of the whole frame: slope and level for each of its pixels. */
-Pass largeFormsPass(const float* rgb, float* forms, int width, int height);
+std::vector<Pass> largeFormsPasses(const float* rgb, float* forms, int width, int height);
 
 }  // namespace pellux
