@@ -15,6 +15,8 @@ interface UnfinishedSync {
   left: Set<string>;
   /** Whether the record lies on the disk. */
   kept: Promise<boolean>;
+  /** The photos are no longer given it one after another. */
+  isEarlier?: true;
   /** While the record is removed. */
   end?: Promise<unknown>;
 }
@@ -36,7 +38,8 @@ async function readEarlierSyncs() {
   for (const record of records) {
     const transfer = editTransfer(record.edit, record.categories, defaults);
     const takeOver = (existing: PhotoEditSnapshot | null) => transfer(existing).edit;
-    unfinished.set(record.id, unfinishedSync(record, takeOver, Promise.resolve(true)));
+    const kept = Promise.resolve(true);
+    unfinished.set(record.id, { ...unfinishedSync(record, takeOver, kept), isEarlier: true });
   }
   return records;
 }
@@ -60,7 +63,7 @@ function unfinishedSync(
 /** Whether a photo is still to get it: not when it was looked at, or reset, since. */
 type IsDue = (photoId: string, edit?: PhotoEditSnapshot) => boolean;
 
-/** From now on, each of the photos has it as soon as its edit is looked at. */
+/** The caller gives it to one photo after another; one that is opened before its turn has it at once. */
 export async function keepSync(
   sync: Omit<KeptSync, 'id' | 'number'>,
   transfer: UnfinishedSync['transfer'],
@@ -84,10 +87,15 @@ export async function keepSync(
 }
 
 /** The photo's edit with all syncs that its file was to have. */
-export function withSyncsLeft(photoId: string, stored: PhotoEditSnapshot | null): PhotoEditSnapshot | null {
+export function withSyncsLeft(
+  photoId: string,
+  stored: PhotoEditSnapshot | null,
+  isOpening: boolean,
+): PhotoEditSnapshot | null {
   noteWritten(photoId, stored);
   let edit = stored;
-  for (const { left, transfer } of unfinished.values()) if (left.has(photoId)) edit = transfer(edit);
+  for (const { left, transfer, isEarlier } of unfinished.values())
+    if ((isEarlier || isOpening) && left.has(photoId)) edit = transfer(edit);
   return edit;
 }
 

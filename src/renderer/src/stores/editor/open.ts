@@ -75,7 +75,7 @@ export async function openPhoto(
   const current = sameNavigation();
 
   const remembered = cachedPhotoEdit(photo.id);
-  const edit = remembered ?? (await loadPhotoEditFromDisk(photo.id, photo.path));
+  const edit = remembered ?? (await loadPhotoEditFromDisk(photo.id, photo.path, { isOpening: true }));
   if (!current()) return;
   showEdit(edit);
   const hasFrame = !!remembered && !skipRemember && applyRecentPreviewFrame(photo, remembered);

@@ -192,13 +192,14 @@ export function forEachEdit(photoIds: readonly string[], use: (photoId: string) 
 export async function loadPhotoEditFromDisk(
   photoId: string,
   sourcePath?: string,
+  { isOpening = false } = {},
 ): Promise<PhotoEditSnapshot | null> {
   const [stored] = await Promise.all([readStoredEdit(photoId, sourcePath), earlierSyncs()]);
   // Someone may have edited the photo meanwhile.
   const newer = photoEditCache.get(photoId);
   if (newer) return newer;
   if (stored) cachePhotoEdit(photoId, stored);
-  const edit = withSyncsLeft(photoId, stored);
+  const edit = withSyncsLeft(photoId, stored, isOpening);
   if (edit && edit !== stored) rememberPhotoEdit(photoId, edit);
   return edit;
 }
