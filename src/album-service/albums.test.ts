@@ -162,13 +162,13 @@ test('a photo that had waited takes the place of none that came since, however l
   const { albumId, invitationCode, ids } = await newAlbum(['IMG_1.JPG']);
   await helper.ask('joinAlbumByInviteCode', { args: { inviteCode: invitationCode } });
   const originalFileName = `${ids[0]}_IMG_1.JPG`;
+  const seenChange = (await owner.ask('presenceHeartbeat', { args: { albumId } })).data!.lastChange;
   await finish(helper, albumId, originalFileName, 'newer');
-  service.clock.now += 10_000;
   // More than the connection holds: the service has begun to read it long before its end.
   const file = join(folder, 'large.jpg');
   await writeFile(file, '');
   await truncate(file, 32 * MIB);
-  const args = { albumId, originalFileName, fileName: 'a.jpg', seenBeforeMs: 30_000 };
+  const args = { albumId, originalFileName, fileName: 'a.jpg', seenChange };
   const passTime = (done: number, total: number) => {
     if (done === total) service.clock.now += 60_000;
   };

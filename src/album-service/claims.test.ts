@@ -35,6 +35,10 @@ test('a photo belongs to one machine until it is left, or two minutes after the 
   expect(await renew(studio), 'it has slept').toEqual([]);
   expect(await claim(laptop, 'L', '1_a.jpg')).toEqual([['1_a.jpg'], []]);
 
+  service.clock.now -= 3_600_000;
+  expect(await claim(studio, 'S', '1_a.jpg'), 'the clock was set back').toEqual([['1_a.jpg'], []]);
+  service.clock.now += 3_600_000;
+  expect(await claim(laptop, 'L', '1_a.jpg')).toEqual([['1_a.jpg'], []]);
   await laptop.ask('presenceLeave', { args: { albumId } });
   expect(await held()).toEqual([]);
   await claim(laptop, 'L', '1_a.jpg');

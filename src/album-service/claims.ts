@@ -10,18 +10,21 @@ const CLAIM_MS = 120_000;
 /** Whoever knows another machine's id could sign in as that machine. */
 const withoutMachine = (claim: ServiceClaim): ServiceClaim => ({ ...claim, deviceId: '' });
 
+/** A service that starts anew may find its clock set back: what would last longer than any claim has ended. */
+const IS_HELD = `ends_at - ? BETWEEN 1 AND ${CLAIM_MS}`;
+
 /** Which machine works on which photo. */
-export function claimWork({ database, albums, now }: Service) {
+export function claimWork({ database, albums, ticks }: Service) {
   const held = database.prepare<[number, string, number], ServiceClaim>(
     `SELECT file_name AS fileName, device_name AS deviceName, device_id AS deviceId FROM claims
-     WHERE album_id = ? AND name_key = ? AND ends_at > ?`,
+     WHERE album_id = ? AND name_key = ? AND ${IS_HELD}`,
   );
   const claim = database.prepare(
     `INSERT OR REPLACE INTO claims (album_id, name_key, file_name, device_id, device_name, ends_at)
      VALUES (?, ?, ?, ?, ?, ?)`,
   );
   const renew = database.prepare(
-    'UPDATE claims SET ends_at = ? WHERE album_id = ? AND name_key = ? AND device_id = ? AND ends_at > ?',
+    `UPDATE claims SET ends_at = ? WHERE album_id = ? AND name_key = ? AND device_id = ? AND ${IS_HELD}`,
   );
   const release = database.prepare(
     'DELETE FROM claims WHERE album_id = ? AND name_key = ? AND device_id = ?',
@@ -46,12 +49,12 @@ export function claimWork({ database, albums, now }: Service) {
             continue;
           }
           const key = photoNameKey(fileName);
-          const other = held.get(albumId, key, now());
+          const other = held.get(albumId, key, ticks());
           if (other && other.deviceId !== deviceId) {
             conflicts.push(withoutMachine(other));
             continue;
           }
-          claim.run(albumId, key, fileName, deviceId, deviceName, now() + CLAIM_MS);
+          claim.run(albumId, key, fileName, deviceId, deviceName, ticks() + CLAIM_MS);
           claimed.push(fileName);
         }
       })();
@@ -64,7 +67,7 @@ export function claimWork({ database, albums, now }: Service) {
       const isShared = sharedIn(albumId, { userId, deviceId });
       const isRenewed = (fileName: string) =>
         !isShared(fileName) ||
-        renew.run(now() + CLAIM_MS, albumId, photoNameKey(fileName), deviceId, now()).changes > 0;
+        renew.run(ticks() + CLAIM_MS, albumId, photoNameKey(fileName), deviceId, ticks()).changes > 0;
       return { claimed: fileNames.filter(isRenewed) };
     },
 
@@ -77,9 +80,9 @@ export function claimWork({ database, albums, now }: Service) {
       return database
         .prepare<[number, number], ServiceClaim>(
           `SELECT file_name AS fileName, device_name AS deviceName, device_id AS deviceId FROM claims
-           WHERE album_id = ? AND ends_at > ?`,
+           WHERE album_id = ? AND ${IS_HELD}`,
         )
-        .all(albumId, now())
+        .all(albumId, ticks())
         .map((each) => (each.deviceId === deviceId ? each : withoutMachine(each)));
     },
   } satisfies Partial<RequestWork>;

@@ -248,4 +248,8 @@ export const migrations = [
    INSERT INTO settings (name, value)
      SELECT 'first_album', coalesce((SELECT min(id) FROM albums), seq + 1)
      FROM sqlite_sequence WHERE name = 'albums';`,
+
+  `-- The change with which the finished photo came: clocks don't tell what another machine has seen.
+   ALTER TABLE records ADD COLUMN finished_change INTEGER NOT NULL DEFAULT 0;
+   UPDATE records SET finished_change = change WHERE finished_key IS NOT NULL;`,
 ];

@@ -27,6 +27,7 @@ interface RecordRow {
   finished_by: number | null;
   finished_at: number | null;
   finished_on: string | null;
+  finished_change: number;
   rejected: number;
   hidden: number;
   created_at: number;
@@ -73,7 +74,7 @@ export function recordFinder(database: ServiceDatabase) {
 
 /** Originals go to the machines, finished photos come back, and marks are set on both. */
 export function originalWork(service: Service) {
-  const { database, files, albums, now } = service;
+  const { database, files, albums, now, ticks } = service;
   const findRecords = recordFinder(database);
   const waiting = database.prepare<{ albumId: number; deviceId: string; limit: number }, RecordRow>(
     `SELECT * FROM records WHERE album_id = @albumId AND ${WAITS_FOR_DEVICE} ORDER BY id LIMIT @limit`,
@@ -81,9 +82,15 @@ export function originalWork(service: Service) {
   /** Originals wait only where they are retouched by hand. */
   const waitingIn = ({ id, manual_retouch }: AlbumRow, deviceId: string, limit: number) =>
     manual_retouch ? waiting.all({ albumId: id, deviceId, limit }) : [];
-  const present = database.prepare<[number, number], number>(
-    'SELECT count(*) FROM presence WHERE album_id = ? AND seen_at > ?',
-  );
+  const present = database
+    .prepare<[number, number], number>(
+      `SELECT count(*) FROM presence WHERE album_id = ? AND ? - seen_at BETWEEN 0 AND ${PRESENT_MS}`,
+    )
+    .pluck();
+  const lastChange = database
+    .prepare<[number], number | null>('SELECT max(change) FROM records WHERE album_id = ?')
+    .pluck();
+  const lastChangeIn = (albumId: number) => lastChange.get(albumId) ?? 0;
 
   return {
     listPendingOriginals({ albumId, limit }, { userId, deviceId }) {
@@ -126,20 +133,20 @@ export function originalWork(service: Service) {
         .run(deviceId, albumId);
     },
 
-    async uploadFinished({ albumId, originalFileName, fileName, seenBeforeMs }, { userId, deviceId, file }) {
+    async uploadFinished(
+      { albumId, originalFileName, fileName, seenChange = Infinity },
+      { userId, deviceId, file },
+    ) {
       albums.enter(albumId, userId);
       if (![originalFileName, fileName].every((name) => name && name.length <= MAX_NAME_LENGTH)) {
         throw new Refusal('文件名无效');
       }
-      // The file may be on its way for minutes.
-      const seenAt = seenBeforeMs === undefined ? Infinity : now() - seenBeforeMs;
       const { key, size } = await files.receive(`albums/${albumId}`, file);
       let replaced: string | null | undefined;
       try {
         // Another machine may have sent the same photo meanwhile.
         const record = findRecords(albumId, { userId, deviceId })(originalFileName);
-        const isNews =
-          record?.finished_at != null && record.finished_on !== deviceId && record.finished_at > seenAt;
+        const isNews = record && record.finished_on !== deviceId && record.finished_change > seenChange;
         if (isNews) throw new Refusal('其他机器已回传这张照片，重试会用本机的成片替换它', 409);
         replaced = record?.finished_key;
         const id =
@@ -153,6 +160,7 @@ export function originalWork(service: Service) {
                finished_by = ?, finished_on = ? WHERE id = ?`,
           )
           .run(key, fileName, size, now(), userId, deviceId, id);
+        database.prepare('UPDATE records SET finished_change = change WHERE id = ?').run(id);
       } catch (error) {
         await files.remove(key);
         throw error;
@@ -174,11 +182,12 @@ export function originalWork(service: Service) {
       const album = albums.enter(albumId, userId);
       database
         .prepare('INSERT OR REPLACE INTO presence (album_id, device_id, seen_at) VALUES (?, ?, ?)')
-        .run(albumId, deviceId, now());
+        .run(albumId, deviceId, ticks());
       const [oldest] = waitingIn(album, deviceId, 1);
       return {
-        boundMachineCount: present.pluck().get(albumId, now() - PRESENT_MS)!,
+        boundMachineCount: present.get(albumId, ticks())!,
         oldestPendingCtime: oldest ? Math.floor(oldest.created_at / 1000) : null,
+        lastChange: lastChangeIn(albumId),
       };
     },
     /** The machine works on none of its photos any more. */
@@ -209,11 +218,7 @@ export function originalWork(service: Service) {
           .prepare<object, number>(`SELECT count(*) FROM records WHERE ${shown}`)
           .pluck()
           .get({ albumId, changedAfter })!,
-        lastChange:
-          database
-            .prepare<[number], number | null>('SELECT max(change) FROM records WHERE album_id = ?')
-            .pluck()
-            .get(albumId) ?? 0,
+        lastChange: lastChangeIn(albumId),
       };
     },
 

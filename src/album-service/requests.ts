@@ -104,10 +104,10 @@ const readQuery = (c: Context) =>
     ]),
   );
 
-/** Only ids and times are numbers in a form. */
+/** Only ids and counts are numbers in a form. */
 const readFields = (fields: Record<string, string>) =>
   Object.fromEntries(
-    Object.entries(fields).map(([name, value]) => [name, /(Id|Ms)$/.test(name) ? Number(value) : value]),
+    Object.entries(fields).map(([name, value]) => [name, /(Id|Change)$/.test(name) ? Number(value) : value]),
   );
 
 async function readBody(c: Context): Promise<Record<string, unknown>> {

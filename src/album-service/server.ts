@@ -101,7 +101,7 @@ export async function startAlbumService(options: ServiceOptions): Promise<Runnin
     ...(hasExample && { examplePictures: pictures }),
     beside,
     now,
-    ticks: options.now ?? (() => performance.now()),
+    ticks: options.now ?? (() => Math.round(performance.timeOrigin + performance.now())),
     address: () => address,
     sendTextMessage,
   };

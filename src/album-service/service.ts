@@ -41,7 +41,7 @@ export interface Service {
   /** Work that no request waits for. It ends at the signal, when the service closes. */
   beside(work: (signal: AbortSignal) => Promise<void>): void;
   now(): number;
-  /** Milliseconds that go on evenly, whatever becomes of the system's clock. */
+  /** Whole milliseconds that go on evenly from the start, whatever becomes of the system's clock. */
   ticks(): number;
   /** Where clients reach it, with "/" at the end. */
   address(): string;

@@ -162,20 +162,23 @@ export const albumServiceRequests = {
   /** All originals wait for the machine again, as for a new folder. */
   resetOriginals: post<void, OfAlbum>('pc/retouch/resetOriginals'),
   /**
-   * `originalFileName` is whole and names the record; viewers read `fileName`. With `seenBeforeMs`, how long ago the
-   * machine saw what the album had, it is refused if another machine has sent the photo since.
+   * `originalFileName` is whole and names the record; viewers read `fileName`. With `seenChange`, the album's last change
+   * that the machine has seen, it is refused if another machine has sent the photo since.
    */
-  uploadFinished: upload<
-    void,
-    OfAlbum & { originalFileName: string; fileName: string; seenBeforeMs?: number }
-  >('pc/retouch/uploadFinished'),
+  uploadFinished: upload<void, OfAlbum & { originalFileName: string; fileName: string; seenChange?: number }>(
+    'pc/retouch/uploadFinished',
+  ),
   /** The whole names of all photos sent back, by whichever machine. */
   listFinished: relied(get<string[], OfAlbum>('pc/retouch/finished'), listOf(isText)),
   presenceHeartbeat: relied(
-    post<{ boundMachineCount: number; oldestPendingCtime: number | null }, OfAlbum>(
+    post<{ boundMachineCount: number; oldestPendingCtime: number | null; lastChange?: number }, OfAlbum>(
       'pc/retouch/presenceHeartbeat',
     ),
-    withFields({ boundMachineCount: isNumber, oldestPendingCtime: orNone(isNumber) }),
+    withFields({
+      boundMachineCount: isNumber,
+      oldestPendingCtime: orNone(isNumber),
+      lastChange: orNone(isNumber),
+    }),
   ),
   presenceLeave: post<void, OfAlbum>('pc/retouch/presenceLeave'),
 

@@ -170,8 +170,8 @@ export interface CloudUploadJob {
   localPath: string;
   /** Of the photo's original, whole: its number names the photo in the album. */
   originalFileName: string;
-  /** When the album was looked at before a long export: what other machines have sent since stays. */
-  seenAt?: number;
+  /** The album's last change that was seen before a long export: what other machines have sent since stays. */
+  seenChange?: number;
 }
 
 export interface CloudUploadAnswer {

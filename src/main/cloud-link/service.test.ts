@@ -297,7 +297,6 @@ test('a photo that waited to be sent takes the place of what came meanwhile only
     return localPath;
   };
   const finishElsewhere = async (originalFileName: string) => {
-    service.clock.now += 60_000;
     const file = await write('elsewhere');
     const args = { albumId: album.albumId, originalFileName, fileName: 'a.jpg' };
     expect(await helper.upload('uploadFinished', { file, args })).toMatchObject({ ok: true });
@@ -329,13 +328,13 @@ test('a photo that waited to be sent takes the place of what came meanwhile only
   expect(await inAlbum()).toEqual(['here', 'here']);
 
   // The export of a batch takes long, and the link has heard of the other machine's photo meanwhile.
-  const seenAt = Date.now() - 1000;
-  service.clock.now = Date.now();
+  const { albumId } = album;
+  const seenChange = (await owner.ask('presenceHeartbeat', { args: { albumId } })).data!.lastChange;
   const file = await write('elsewhere');
-  const args = { albumId: album.albumId, originalFileName: seen, fileName: 'a.jpg' };
+  const args = { albumId, originalFileName: seen, fileName: 'a.jpg' };
   await helper.upload('uploadFinished', { file, args });
   await link.pollNow();
-  const batch = jobs.map((job) => ({ ...job, seenAt }));
+  const batch = jobs.map((job) => ({ ...job, seenChange }));
   expect((await link.upload(album.albumId, batch)).data).toEqual({ succeeded: 1, failed: 1 });
   expect(await inAlbum()).toEqual(['elsewhere', 'here']);
   link.retry(rows.get(seen)!.id);

@@ -65,8 +65,8 @@ export function createLinkService({ service, session, push, file, pictures }: Li
 
   /** Null: nobody is signed in, or the service hasn't told yet who is. */
   let userId: number | null = null;
-  /** When the album was asked for its finished photos; 0 before the first answer. */
-  let newsAt = 0;
+  /** Up to which of the album's changes its finished photos are known; 0 before the first answer. */
+  let seenChange = 0;
   /** Ends with the binding, the switch and the session: what still comes in then changes nothing. */
   let work = new AbortController();
   let pass: { end: Promise<PassEnd>; signal: AbortSignal } | null = null;
@@ -135,7 +135,7 @@ export function createLinkService({ service, session, push, file, pictures }: Li
     userId = null;
     if (!isSignedIn) knowUser(undefined);
     news = knownNews();
-    newsAt = 0;
+    seenChange = 0;
     transfers.keep(() => false);
     publish();
     void sync();
@@ -190,14 +190,12 @@ export function createLinkService({ service, session, push, file, pictures }: Li
     const albumId = link()?.binding.albumId;
     if (albumId === undefined) return;
     const before = new Set(news.uploadedFileNames);
-    const askedAt = Date.now();
-    const [presence, finished] = await Promise.all([
-      session.ask('presenceHeartbeat', { args: { albumId } }),
-      session.ask('listFinished', { args: { albumId } }),
-    ]);
+    const presence = await session.ask('presenceHeartbeat', { args: { albumId } });
+    // Later: it holds all up to the change that was told.
+    const finished = await session.ask('listFinished', { args: { albumId } });
     if (signal.aborted || isClosed(presence)) return;
     if (presence?.ok && link()?.isClosed) switchTo(true);
-    if (finished?.data) newsAt = askedAt;
+    if (finished?.data) seenChange = presence?.data?.lastChange ?? seenChange;
     const { boundMachineCount, oldestPendingCtime = null } = presence?.data ?? {};
     learn({
       ...(boundMachineCount !== undefined && { boundMachineCount, oldestPendingCtime }),
@@ -301,7 +299,7 @@ export function createLinkService({ service, session, push, file, pictures }: Li
       pass = { end: end.then(() => null), signal: AbortSignal.abort() };
     }
     news = NO_NEWS;
-    newsAt = 0;
+    seenChange = 0;
     transfers.keep(({ kind }) => kind === 'upload');
   }
 
@@ -416,8 +414,8 @@ export function createLinkService({ service, session, push, file, pictures }: Li
       // Kept at once: without a network, the answer may take longer than the application lives.
       const user = userId ?? stored.userId ?? (await identify());
       if (user === null) return { ok: false, message: NO_CONNECTION };
-      const seenAt = link()?.binding.albumId === albumId ? newsAt : 0;
-      return { ok: true, data: await uploads.add(user, albumId, jobs, seenAt) };
+      const known = link()?.binding.albumId === albumId ? seenChange : 0;
+      return { ok: true, data: await uploads.add(user, albumId, jobs, known) };
     },
 
     /** What is under way goes on at the next start. */

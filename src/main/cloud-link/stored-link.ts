@@ -13,8 +13,8 @@ export interface UploadJob {
   localPath: string;
   /** Whole: it names the photo in the album. */
   originalFileName: string;
-  /** When this machine last saw, before the export, what the album had. */
-  seenAt?: number;
+  /** The album's last change that this machine had seen before the export. */
+  seenChange?: number;
   /** Others may have sent the photo while the batch was exported. */
   isOfBatch?: boolean;
 }

@@ -63,7 +63,7 @@ export function createUploads({ service, session, transfers, jobs, save, onSent 
   /** True when the album has the photo. */
   async function send(job: UploadJob, signal: AbortSignal, isResumed: boolean): Promise<boolean> {
     const row = rowOf(job);
-    const { albumId, localPath, originalFileName, seenAt = 0, isOfBatch = false } = job;
+    const { albumId, localPath, originalFileName, seenChange = 0, isOfBatch = false } = job;
     const isLate = isResumed || isOfBatch;
     // It has been exported anew meanwhile.
     if (!jobs.includes(job)) return true;
@@ -76,7 +76,7 @@ export function createUploads({ service, session, transfers, jobs, save, onSent 
         originalFileName,
         fileName: finishedName(job),
         // Nobody looks on: what came into the album meanwhile stays.
-        ...(isLate && { seenBeforeMs: Date.now() - seenAt }),
+        ...(isLate && { seenChange }),
       };
       const answer = await session.run((token) =>
         service.upload(
@@ -132,11 +132,11 @@ export function createUploads({ service, session, transfers, jobs, save, onSent 
   }
 
   return {
-    add(userId: number, albumId: number, photos: readonly CloudUploadJob[], knownAt: number) {
-      const added = photos.map(({ localPath, originalFileName, seenAt }): UploadJob => {
+    add(userId: number, albumId: number, photos: readonly CloudUploadJob[], knownChange: number) {
+      const added = photos.map(({ localPath, originalFileName, seenChange }): UploadJob => {
         const name = fileNameOf(originalFileName || localPath);
         const photo = { id: uploadId(albumId, name), userId, albumId, localPath, originalFileName: name };
-        return { ...photo, seenAt: seenAt ?? knownAt, isOfBatch: seenAt !== undefined };
+        return { ...photo, seenChange: seenChange ?? knownChange, isOfBatch: seenChange !== undefined };
       });
       const ids = new Set(added.map(({ id }) => id));
       jobs.splice(0, jobs.length, ...jobs.filter(({ id }) => !ids.has(id)), ...added);

@@ -35,14 +35,13 @@ export function useAlbumUpload() {
   });
   const isOn = computed(() => cloudLink.exportAndUpload && album.value !== null);
 
-  /** When the album told last what others have sent. */
-  let seenAt: number | undefined;
+  /** Up to which of the album's changes it is known what others have sent. */
+  let seenChange: number | undefined;
   /** What others have sent since the album was opened. Without an answer, what is known holds. */
   async function lookForOthers() {
     if (!album.value) return;
-    const askedAt = Date.now();
     const answer = await cloudLink.loadPhotoMeta(album.value.albumId, { changesOnly: true });
-    if (answer.ok) seenAt = askedAt;
+    if (answer.ok) seenChange = answer.lastChange;
   }
 
   /**
@@ -94,7 +93,7 @@ export function useAlbumUpload() {
         const jobs = photos.map(({ destPath, cleanPath }, index) => ({
           localPath: cleanPath ?? destPath,
           originalFileName: names[index],
-          ...(seenAt !== undefined && { seenAt }),
+          ...(seenChange !== undefined && { seenChange }),
         }));
         library.markSent(
           sources.flatMap((photo) => ('id' in photo ? [photo.id] : [])),

@@ -57,7 +57,7 @@ async function readPhotoMeta(albumId: number, { includeHidden = true, changesOnl
     if (lastChange && includeHidden) knownUpTo.set(byName, lastChange);
     state.photoMetaByAlbum = new Map(state.photoMetaByAlbum).set(albumId, byName);
   }
-  return { ok: true, message: 'ok', items };
+  return { ok: true, message: 'ok', items, lastChange };
 }
 
 export function batchUpdatePhotoMeta(update: PhotoMetaUpdate): Promise<Told<{ updated: number }>> {
