@@ -50,9 +50,8 @@ import type {
   PhotoMetaQuery,
   PhotoMetaUpdate,
 } from './cloud-link-types';
+import { isNumber, isText, listOf, orNone, withFields, type Check } from './data-form';
 import { isRecord } from './is-record';
-
-type Check = (data: unknown) => boolean;
 
 interface Row<Kind extends string, Args, Answer, Open extends boolean> {
   kind: Kind;
@@ -100,20 +99,6 @@ const relied = <Of extends Row<string, unknown, unknown, boolean>>(row: Of, isWh
   ...row,
   isWhole,
 });
-const listOf =
-  (isItem: Check): Check =>
-  (data) =>
-    Array.isArray(data) && data.every(isItem);
-const withFields =
-  (fields: Record<string, Check>): Check =>
-  (data) =>
-    isRecord(data) && Object.entries(fields).every(([name, isField]) => isField(data[name]));
-const orNone =
-  (isThere: Check): Check =>
-  (data) =>
-    data == null || isThere(data);
-const isText: Check = (data) => typeof data === 'string';
-const isNumber: Check = (data) => typeof data === 'number';
 
 export interface OfAlbum {
   albumId: number;

@@ -58,7 +58,9 @@ const NO_NEWS: AlbumNews = { uploadedFileNames: [], boundMachineCount: null, old
  * the page hears of all of it.
  */
 export function createLinkService({ service, session, push, file, pictures }: LinkOptions) {
-  const { stored, save, saved } = openStoredLink(file);
+  const { stored, save, saved, problem } = openStoredLink(file);
+  /** Told until the user has seen to it. */
+  let loss = problem;
   const folders = createAlbumFolders(pictures, stored.folders);
   const transfers = createTransferList(push);
   const originals = createOriginals({ service, session, push, transfers });
@@ -85,6 +87,7 @@ export function createLinkService({ service, session, push, file, pictures }: Li
       enabled,
       transferItems: transfers.items,
       ...news,
+      ...(loss && !news.problem && { problem: loss }),
       ...(folder && { originalsDir: folder, retouchedDir: retouchedFolder(folder) }),
     };
   }
@@ -328,6 +331,7 @@ export function createLinkService({ service, session, push, file, pictures }: Li
         const before = link();
         const isSame = before?.binding.albumId === albumId;
         if (!isSame || before.binding.downloadDir !== folder) forgetAlbum();
+        loss = undefined;
         stored.folders[albumId] = folder;
         stored.links[user] = {
           binding: { albumId, albumName, downloadDir: folder },

@@ -65,8 +65,8 @@ function applySnapshot(snapshot: CloudLinkSnapshot) {
   const { problem, enabled } = snapshot;
   if (!problem || problem === before?.problem) return;
   state.message = problem;
-  // It was switched off, and nobody may be looking at the link.
-  if (before?.enabled && !enabled) showToast(problem, { tone: 'error', duration: 8000 });
+  // It was lost, or switched off, and nobody may be looking at the link.
+  if (!before || (before.enabled && !enabled)) showToast(problem, { tone: 'error', duration: 8000 });
 }
 
 const isEqualList = (a: readonly string[], b: readonly string[]) =>
