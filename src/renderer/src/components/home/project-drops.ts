@@ -1,6 +1,6 @@
 import { computed, ref } from 'vue';
 import { failureText } from '../../lib/failure-text';
-import { homeDropHintText, type DropKind } from '../../lib/project-drop';
+import { homeDropHintText } from '../../lib/project-drop';
 import { useWorkspaceStore } from '../../stores/workspace';
 import { carriesFiles, droppedPaths, isLeaving } from '../photo-drop';
 
@@ -14,8 +14,8 @@ export function useProjectDrops(isInTrash: () => boolean, tell: (text: string) =
   const workspace = useWorkspaceStore();
   const isDraggingOver = ref(false);
   const hoveredId = ref<string | null>(null);
-  const fileCount = ref(0);
-  const kind = ref<DropKind>('selection');
+  /** 0 when the drag may carry folders. */
+  const photoCount = ref(0);
   let isImporting = false;
 
   const find = (id: string | null) => workspace.projects.find((project) => project.id === id);
@@ -25,8 +25,8 @@ export function useProjectDrops(isInTrash: () => boolean, tell: (text: string) =
     const isTrashed = project && (isInTrash() || project.deletedAt);
     return homeDropHintText({
       target: !project ? 'blank' : isTrashed ? 'trash-card' : 'card',
-      kind: kind.value,
-      fileCount: fileCount.value,
+      kind: 'selection',
+      fileCount: photoCount.value,
       projectName: project?.name,
     });
   });
@@ -36,10 +36,9 @@ export function useProjectDrops(isInTrash: () => boolean, tell: (text: string) =
     isDraggingOver.value = true;
     hoveredId.value = cardUnder(event);
     const items = [...event.dataTransfer!.items].filter((item) => item.kind === 'file');
-    fileCount.value = items.length;
-    // The browser tells no more than types before the drop. A folder has none; several without one are
-    // photos of a kind that this system doesn't know.
-    kind.value = items.filter(({ type }) => type === '').length === 1 ? 'folder' : 'selection';
+    // The browser tells no more than types before the drop. Folders have none, nor have photos of a kind that this system
+    // doesn't know, such as "DSC.NEF".
+    photoCount.value = items.every(({ type }) => type !== '') ? items.length : 0;
   }
 
   function leave(event: DragEvent) {
