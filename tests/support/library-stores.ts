@@ -34,6 +34,7 @@ export function startFakePage() {
     resolvePaths: vi.fn(async (paths: string[]) =>
       inNameOrder(paths.flatMap((path) => (disk.has(path) ? photoAt(path) : inside(path)))),
     ),
+    countUnopenable: vi.fn(async () => 0),
     projectRootFromDrop: vi.fn(async ([path]: string[]) =>
       disk.has(path) ? path.slice(0, path.lastIndexOf('/')) : inside(path).length > 0 ? path : null,
     ),

@@ -75,6 +75,7 @@ export function libraryHandlers(
     },
     'library:scanFolder': (folder) => runScan('scanFolder', [folder]),
     'library:resolvePaths': (paths) => runScan('resolvePaths', [paths]),
+    'library:countUnopenable': (paths) => runScan('countUnopenable', [paths]),
     'library:projectRootFromDrop': (paths) => runScan('projectRootFromDrop', [paths]),
     'library:registerCovers': async (photos) => registry.replaceCovers(photos.filter(isPhotoRecord)),
 

@@ -8,6 +8,7 @@ export const libraryTasks = {
   warmUp: async () => {},
   scanFolder: async (folder: string) => (await import('./scanner')).scanFolder(folder),
   resolvePaths: async (paths: string[]) => (await import('./scanner')).resolvePaths(paths),
+  countUnopenable: async (paths: string[]) => (await import('./scanner')).countUnopenable(paths),
   projectRootFromDrop: async (paths: string[]) => (await import('./scanner')).projectRootFromDrop(paths),
   findReplacedPhotos: async (notesFile: string, indexFile: string) =>
     (await import('./replaced-photos')).findReplacedPhotos(notesFile, indexFile),

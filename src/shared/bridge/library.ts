@@ -8,6 +8,8 @@ export const library = {
   scanFolder: request<ScanResult>()((folderPath: string) => [folderPath]),
   openPhotos: request<LibraryPhoto[] | null>()(() => []),
   resolvePaths: request<LibraryPhoto[]>()((paths: string[]) => [paths]),
+  /** Of the photos there, those that can't be opened by their names. */
+  countUnopenable: request<number>()((paths: string[]) => [paths]),
   projectRootFromDrop: request<string | null>()((paths: string[]) => [paths]),
   /** Of projects that are not opened, thumbnails are served for these photos alone. */
   registerCovers: request<void>()((photos: LibraryPhoto[]) => [photos]),

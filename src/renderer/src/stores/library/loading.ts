@@ -9,6 +9,7 @@ import { findLeft } from './left-places';
 import type { markActions, MarksThen } from './marks';
 import { asFound, asMissing, byPath, followFiles, inListOrder, isInFolder, mergePhotosByPath } from './merge';
 import { persistExportedIds, persistMarks, type LibraryState } from './state';
+import { tellUnopenable } from './tell-unopenable';
 
 /** Whether the list still belongs to the project that an answer was asked for. */
 export type IsCurrent = () => boolean;
@@ -347,6 +348,7 @@ export function loadingActions(
       return addWhenFound(async () => {
         const found = await api.library.resolvePaths([...paths]);
         console.info(`[library] addPathsFromDrop: resolved to ${found.length} photo(s)`);
+        void tellUnopenable(paths);
         return found;
       }, 'addPathsFromDrop');
     },

@@ -19,6 +19,7 @@ import {
   mergePhotosByPath,
   placesOf,
 } from '../library/merge';
+import { tellUnopenable } from '../library/tell-unopenable';
 import { rememberAdded, type lifecycleActions } from './lifecycle';
 import type { openingActions } from './opening';
 import { persistProjectPhotoIndex, storedPhotos } from './photo-index';
@@ -246,6 +247,8 @@ export function importActions(
     } catch (error) {
       console.error('[workspace] createProjectFromPath failed:', folder, error);
       progress.fail(error);
+    } finally {
+      if (!progress.isStopped()) void tellUnopenable([folder]);
     }
   }
 
@@ -280,6 +283,8 @@ export function importActions(
     } catch (error) {
       console.error('[workspace] createProjectFromFiles failed:', paths, error);
       progress.fail(error);
+    } finally {
+      if (!progress.isStopped()) void tellUnopenable(paths);
     }
   }
 
@@ -393,6 +398,7 @@ export function importActions(
       added = Math.max(0, library.photos.length - before);
     } else {
       const found = await api.library.resolvePaths(paths);
+      void tellUnopenable(paths);
       if (found.length === 0) return 0;
       const known = await storedPhotos(project);
       // Opened meanwhile: what counts is the list on show now.
