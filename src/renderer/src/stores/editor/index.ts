@@ -106,6 +106,7 @@ export const useEditorStore = defineStore('editor', () => {
     ...batchPreflight,
     peopleOfEditSought,
     ...maskTools,
+    ...afterOpening({ beginManualMaskTool: maskTools.beginManualMaskTool }, { needsPicture: true }),
     ...samPick,
     ...portrait,
     ...portraitSession,

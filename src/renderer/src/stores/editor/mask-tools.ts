@@ -20,7 +20,6 @@ import {
   newLayerId,
   numberedName,
   selectedStoredLayer,
-  takesMasks,
   TOO_MANY_LAYERS,
 } from './layer-list';
 import {
@@ -45,7 +44,7 @@ export {
 const TOO_MANY_STROKES = `一个画笔层最多 ${MAX_BRUSH_STROKES} 笔，请新建画笔层继续`;
 
 export async function beginManualMaskTool(mode: ManualMaskProviderId) {
-  if (!takesMasks()) return;
+  if (!liveParams()) return;
   cancelSamPick();
   await finishGesture();
   const frame = selectedStoredLayer()?.providerId === mode ? renderEdit() : addToolLayer(mode);

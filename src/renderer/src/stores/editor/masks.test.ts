@@ -29,6 +29,22 @@ async function startMasks() {
   };
 }
 
+test('a tool that is taken up while a photo opens is in the hand once it is there, and is no business of another one', async () => {
+  const { editor, pass, layers } = await startMasks();
+  void editor.openPhoto(photo('b'));
+  void editor.beginManualMaskTool('brush');
+  await pass(1000);
+  expect(editor).toMatchObject({ photo: { id: 'b' }, manualMaskMode: 'brush' });
+  expect(layers()).toMatchObject([{ providerId: 'brush' }]);
+
+  void editor.openPhoto(photo('c'));
+  void editor.beginManualMaskTool('linear-gradient');
+  void editor.openPhoto(photo('d'));
+  await pass(1000);
+  expect(editor).toMatchObject({ photo: { id: 'd' }, manualMaskMode: null });
+  expect(layers() ?? []).toEqual([]);
+});
+
 test('the page draws a stroke itself, and the stroke is one step', async () => {
   const { editor, pass, begin, layers, strokes, renders, files, asked } = await startMasks();
   await begin('brush');
