@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { readFile, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
+import { ALBUM_FORM } from '#shared/album-details';
 import type { AlbumViewSettings } from '#shared/cloud-album-types';
 import { signInTo, startTestService } from '../../tests/support/album-service';
 
@@ -27,7 +28,7 @@ const detail = async () => (await owner.ask('findAlbum', { args: { albumId } }))
 
 test('a change counts on the state that it was made on, and only the owner makes one', async () => {
   const { updatedAt: expectedUpdatedAt } = await detail();
-  const args = { albumId, albumName: '新名', ...times, albumAddress: '杭州', description: '' };
+  const args = { ...ALBUM_FORM, albumId, albumName: '新名', ...times, albumAddress: '杭州' };
   const locked = { ...args, hasPassword: true, password: '1234', expectedUpdatedAt };
   const { data } = await owner.ask('updateAlbumDetail', { args: locked });
   expect(await detail()).toMatchObject({ albumName: '新名', password: '1234', updatedAt: data!.updatedAt });

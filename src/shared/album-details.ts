@@ -48,6 +48,8 @@ export type AlbumDetails = typeof ALBUM_DETAILS;
 type Told<Details> = { [Name in keyof Details]?: Details[Name] | null };
 
 /** What the record tells of the details named, and nothing else that may be in it. */
+export function detailsIn<Details extends object>(names: Details, record: NoInfer<Details>): Details;
+export function detailsIn<Details extends object>(names: Details, record: Told<Details>): Partial<Details>;
 export function detailsIn<Details extends object>(names: Details, record: Told<Details>): Partial<Details> {
   const told = (Object.keys(names) as (keyof Details)[]).filter((name) => record[name] != null);
   return Object.fromEntries(told.map((name) => [name, record[name]])) as Partial<Details>;

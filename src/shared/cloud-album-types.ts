@@ -23,8 +23,9 @@ export interface CloudAlbumDetail extends AlbumDetails {
   updatedAt?: AlbumChangeStamp;
 }
 
-export type NewCloudAlbum = Omit<typeof NEW_ALBUM, 'albumAddress' | 'description'> &
-  Partial<typeof NEW_ALBUM>;
+type Needed =
+  'albumName' | 'activityStartTime' | 'activityEndTime' | 'enableManualRetouch' | 'enableAiRetouch';
+export type NewCloudAlbum = Pick<typeof NEW_ALBUM, Needed> & Partial<typeof NEW_ALBUM>;
 
 export type AlbumDetailUpdate = typeof ALBUM_FORM & {
   albumId: number;

@@ -1,5 +1,6 @@
 import { resolve } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import { ALBUM_FORM } from '#shared/album-details';
 import { startTestService } from '../support/album-service';
 import { removeDataDir } from '../support/app';
 import { drag } from '../support/drag';
@@ -29,8 +30,8 @@ test('what is typed is saved by itself, beside what somebody else has changed, a
   expect(await detail()).toMatchObject({ albumAddress: '杭州', activityStartTime, activityEndTime });
 
   const albumName = '林小满与陈知远的婚礼，'.repeat(5);
-  const elsewhere = { albumName, albumAddress: '杭州', description: '', ...times };
-  await user.ask('updateAlbumDetail', { args: { ...args, ...elsewhere, hasPassword: false, password: '' } });
+  const elsewhere = { ...ALBUM_FORM, albumName, albumAddress: '杭州', ...times };
+  await user.ask('updateAlbumDetail', { args: { ...args, ...elsewhere } });
   await page.getByLabel('相册详情').fill('欢迎');
   await page.getByRole('button', { name: /其他人修改/ }).click();
   await page.getByText(/已保存 · /).waitFor();

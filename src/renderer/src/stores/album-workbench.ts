@@ -62,7 +62,6 @@ export function fromDatetimeLocalValue(text: string): string {
 }
 
 export const detailToDraft = (detail: CloudAlbumDetail): AlbumDetailDraft => ({
-  ...ALBUM_FORM,
   ...detailsIn(ALBUM_FORM, detail),
   activityStartTime: toDatetimeLocalValue(detail.activityStartTime),
   activityEndTime: toDatetimeLocalValue(detail.activityEndTime),

@@ -1,4 +1,5 @@
 import { ref, shallowRef } from 'vue';
+import { ALBUM_FORM, detailsIn } from '#shared/album-details';
 import type { ProjectRecord } from '#shared/library-types';
 import { useAuthStore } from '../../stores/auth';
 import { useCloudLinkStore } from '../../stores/cloud-link';
@@ -66,16 +67,10 @@ export function useCloudAlbums(tell: (text: string) => void) {
     const detail = await readDetail(project);
     if (!detail) return '';
     if (!cloudLink.isOwnAlbum(detail)) return '只有相册主人可以重命名相册';
-    const { albumId, activityStartTime, activityEndTime, albumAddress, description } = detail;
     const answer = await cloudLink.updateAlbumDetail({
-      albumId,
+      ...detailsIn(ALBUM_FORM, detail),
+      albumId: detail.albumId,
       albumName,
-      activityStartTime,
-      activityEndTime,
-      albumAddress,
-      description,
-      hasPassword: detail.hasPassword,
-      password: detail.password,
       expectedUpdatedAt: detail.updatedAt,
     });
     return answer.ok ? null : answer.message;
