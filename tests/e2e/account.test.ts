@@ -47,7 +47,7 @@ test('a new user signs in with the code, meets the user centre, and signs out ag
   await centre.getByRole('button', { name: '退出登录' }).click();
   await page.getByRole('button', { name: '确认退出' }).click();
   await page.getByRole('heading', { name: '验证码登录' }).waitFor();
-  await page.getByRole('button', { name: /^\d+s$/ }).waitFor();
+  await page.getByRole('button', { name: '发送验证码' }).waitFor();
   expect(await page.evaluate(() => localStorage.getItem('orvane.auth.v1'))).toBeNull();
   await app.quit();
   const log = await readFile(join(app.dataDir, 'logs/main.log'), 'utf8');
