@@ -264,6 +264,8 @@ export function overviewPage(album: ShownAlbum, photos: readonly ShownPhoto[], t
 
 /** All of them side by side: a finger, an arrow key or a press at the edge leads from one to the next. */
 export function photosPage(album: ShownAlbum, photos: readonly ShownPhoto[], to: LinkTo) {
+  // All were hidden since the client has seen the overview.
+  if (photos.length === 0) return overviewPage(album, photos, to);
   const step = (other: ShownPhoto | undefined, name: string, side: 'before' | 'after'): Markup | '' =>
     other
       ? html`<a class="step ${side}" href="#p${other.record_id}" aria-label="${name}"

@@ -28,19 +28,28 @@ export async function makeCopies(files: ServiceFiles, photoKey: string): Promise
     .raw()
     .toBuffer({ resolveWithObject: true });
   const { width, height, channels } = info;
-  const shown = sharp(data, { raw: { width, height, channels } });
-  const [r, g, b] = await shown.clone().resize(1, 1, { fit: 'fill' }).raw().toBuffer();
-  const small = shown.clone().resize(SMALL_EDGE, SMALL_EDGE, { fit: 'inside', withoutEnlargement: true });
-
-  const keep = async (copy: typeof shown) => {
-    const stream = Readable.from([await copy.toBuffer()]);
-    return (await files.receive(dirname(photoKey) as Place, { name: 'copy.jpg', stream })).key;
-  };
-  const small_key = await keep(small.jpeg({ quality: 70, mozjpeg: true }));
-  try {
+  const shown = () => sharp(data, { raw: { width, height, channels } });
+  const [small, large, [r, g, b]] = await Promise.all([
+    shown()
+      .resize(SMALL_EDGE, SMALL_EDGE, { fit: 'inside', withoutEnlargement: true })
+      .jpeg({ quality: 70, mozjpeg: true })
+      .toBuffer(),
     // It comes in over the small one, line by line.
-    const large_key = await keep(shown.jpeg({ quality: 80 }));
-    return { small_key, large_key, ratio: width / height, tint: `rgb(${r} ${g} ${b})` };
+    shown().jpeg({ quality: 80 }).toBuffer(),
+    shown().resize(1, 1, { fit: 'fill' }).raw().toBuffer(),
+  ]);
+
+  const keep = async (copy: Buffer) =>
+    (await files.receive(dirname(photoKey) as Place, { name: 'copy.jpg', stream: Readable.from([copy]) }))
+      .key;
+  const small_key = await keep(small);
+  try {
+    return {
+      small_key,
+      large_key: await keep(large),
+      ratio: width / height,
+      tint: `rgb(${r} ${g} ${b})`,
+    };
   } catch (error) {
     await files.remove(small_key);
     throw error;
