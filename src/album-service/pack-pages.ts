@@ -110,9 +110,10 @@ export function servePackPages({ app, database, files, sessions, switches, ticks
   );
   const making = createQueues<number>();
   /** Packs of earlier versions have none. Several visitors may wait for the same ones. */
-  const copiesOf = ({ pack_id, record_id, file_key }: PackedPhoto) =>
-    making.inTurn(record_id, async (): Promise<Pick<PhotoCopies, 'small_key' | 'large_key'>> => {
-      const { small_key, large_key } = photoOf.get(pack_id, record_id)!;
+  const copiesOf = (photo: PackedPhoto) =>
+    making.inTurn(photo.record_id, async (): Promise<Pick<PhotoCopies, 'small_key' | 'large_key'>> => {
+      const { pack_id, record_id, file_key } = photo;
+      const { small_key, large_key } = photoOf.get(pack_id, record_id) ?? photo;
       if (small_key && large_key) return { small_key, large_key };
       const copies = await makeCopies(files, file_key);
       keepCopies.run({ ...copies, pack_id, record_id });
