@@ -50,16 +50,17 @@ const benchmarks: Benchmark[] = [
   albumLooks,
 ];
 
-/** Runs those whose name contains one of the given words, or all. */
+export const usage = {
+  text: `Usage: npm run bench [WORD ...]
+Measures speed and memory beside their goals, of all subjects or of those whose names have one of the words:
+${benchmarks.map(({ name }) => name).join(', ')}`,
+  takes: (word: string) => benchmarks.some(({ name }) => name.includes(word)),
+};
+
 export async function run(words: string[]) {
   const chosen = benchmarks.filter(
     ({ name }) => words.length === 0 || words.some((word) => name.includes(word)),
   );
-  if (chosen.length === 0) {
-    console.error(`There are: ${benchmarks.map(({ name }) => name).join(', ')}`);
-    process.exitCode = 1;
-    return;
-  }
   const subjects = [];
   for (const { name, title, measure } of chosen) {
     console.log(`Measuring: ${name}`);

@@ -328,6 +328,14 @@ async function draw(sheet: Sheet, pictures: Picture[], folder: string) {
   return file;
 }
 
+export const usage = {
+  text: `Usage: npm run looks [WORD ...]
+Draws what sliders and looks do to pictures, all or those whose names have one of the words:
+${[...new Set(sheets().map(({ name }) => name))].join(', ')}
+LOOKS_PHOTOS names a folder of photographs to try them on.`,
+  takes: (word: string) => sheets().some(({ name }) => name.includes(word)),
+};
+
 export async function run(words: string[], folder: string) {
   await mkdir(folder, { recursive: true });
   const photos = LOOKS_PHOTOS;

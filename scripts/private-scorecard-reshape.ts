@@ -14,6 +14,7 @@ import { escapeHtml } from './html';
 import { loadFloatRgb, writeJpeg } from './picture-files';
 import {
   baseName,
+  evalRoot,
   folderInRoot,
   HEAVY,
   isDrawn,
@@ -55,6 +56,7 @@ export async function run() {
   const page = join(folder, 'compare.html');
   await writeFile(page, pageOf(rows, engine));
   console.log(`done → ${page}\nmetrics → ${metrics}`);
+  if (!rows.some(({ ok }) => ok)) throw new Error(`None of the portraits lies in ${evalRoot()}`);
 }
 
 type Row = Awaited<ReturnType<typeof reshape>>;

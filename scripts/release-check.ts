@@ -17,6 +17,11 @@ interface Step {
   then?: string;
 }
 
+export const usage = {
+  text: `Usage: npm run release:check
+Runs all that a release needs, and names what can't be run on this machine.`,
+};
+
 /** All that a release needs, in one go; what can't be run on this machine is told as not run. */
 export async function run() {
   const portraits = assessPrivateReshapeEval(loadGoldManifest(), process.env);

@@ -28,18 +28,16 @@ const TOOLS = [
   runKernelProbe,
 ];
 
-const USAGE = `Usage: npm run reshape:check [-- --renew]
+export const usage = {
+  text: `Usage: npm run reshape:check [-- --renew]
 Tries the face reshape on drawn people and tells what has changed since the reference cases were recorded.
-  --renew  records them anew, after a wanted change`;
+  --renew  records them anew, after a wanted change`,
+  takes: (arg: string) => arg === '--renew',
+};
 
 /** Judges the reshape without anyone's photos. */
 export async function run(...args: string[]) {
   const renew = args.includes('--renew');
-  if (args.length > (renew ? 1 : 0)) {
-    console.error(USAGE);
-    process.exitCode = 1;
-    return;
-  }
   const root = resolve('.cache/reshape-check');
   await rm(root, { recursive: true, force: true });
   process.env.PELLUX_RESHAPE_EVAL_ROOT = root;

@@ -2,6 +2,9 @@
  * Sets everything up, then runs a TypeScript program straight from the sources. From the command line:
  * `node scripts/run-source.mjs PATH [ARGUMENT ...]`; a program that throws ends with its text and status 1.
  * It loads all its modules at the start: a later `import()` of sources finds nobody who would compile them.
+ *
+ * A program may export `usage`: its text, for `--help` and whoever asks for something else, and `takes`, which tells
+ * whether it knows an argument (at that place). Without `takes` it knows none.
  */
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -12,7 +15,20 @@ export async function runSource(path, ...args) {
   const { runnerImport } = await import('vite');
   const options = { root, configFile: false, logLevel: 'warn' };
   const { module } = await runnerImport(join(root, path), options);
+  if (module.usage && !isUnderstood(module.usage, Array.isArray(args[0]) ? args[0] : args)) return;
   await module.run(...args);
+}
+
+/** `--help` is answered, and what isn't known refused: it would pass for done. */
+function isUnderstood({ text, takes = () => false }, args) {
+  const unknown = args.find((arg, place) => !takes(arg, place));
+  if (unknown === undefined) return true;
+  if (['--help', '-h'].includes(unknown)) console.log(text);
+  else {
+    console.error(`Unknown: ${unknown}\n\n${text}`);
+    process.exitCode = 1;
+  }
+  return false;
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import ort from 'onnxruntime-node';
@@ -8,7 +9,7 @@ import { linearFromSrgb, srgbFromLinear } from '#shared/srgb';
 import { decider, make, measurer, type Learnt, type Memory } from './models/auto-colour.mjs';
 
 /**
- * `npm run auto:tune PHOTOS` teaches automatic colour: it spoils the photographs of a folder in known ways, and keeps
+ * `npm run auto:tune FOLDER` teaches automatic colour: it spoils the photographs of a folder in known ways, and keeps
  * what would mend them. First it tells how near the correction comes to the originals, and how alike it makes one scene
  * in several frames, each time with photographs that it was not taught with. Look at `npm run looks auto` before you
  * commit what it has learnt.
@@ -320,8 +321,14 @@ async function judge(photos: Photo[], learnt: Learnt): Promise<Result[]> {
 
 const SESSION = { intraOpNumThreads: 1, logSeverityLevel: 3 } as const;
 
+export const usage = {
+  text: `Usage: npm run auto:tune FOLDER [MORE ...]
+Teaches automatic colour with the photographs of the folders, and tells how far it goes wrong with others.`,
+  takes: existsSync,
+};
+
 export async function run(...folders: string[]) {
-  if (folders.length === 0) throw new Error('npm run auto:tune PHOTOS [MORE ...]');
+  if (folders.length === 0) throw new Error(usage.text);
   const session = await ort.InferenceSession.create(measurer(), SESSION);
   const photos: Photo[] = [];
   for (const folder of folders)

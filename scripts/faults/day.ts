@@ -27,7 +27,7 @@ import {
   type Seen,
 } from '../../tests/support/screen';
 import { signIn } from '../../tests/support/sign-in';
-import { copyResources, fullDisk, powerCut, processEnds, startNetwork, type Fault } from './faults';
+import { copyResources, fullDisk, powerCut, processEnds, startNetwork, type Fault, NO_FAULT } from './faults';
 import { launchSteadily } from './steady-app';
 
 const PROJECT = '婚礼';
@@ -557,7 +557,7 @@ export async function startDay(random: () => number, word: string, endings: Endi
         kind.filter(({ name }) => name.includes(word)),
       );
       // A process may not be running now.
-      return pick(pick(kinds.filter(({ length }) => length > 0)) ?? [{ name: 'nothing', async strike() {} }]);
+      return pick(pick(kinds.filter(({ length }) => length > 0)) ?? [NO_FAULT]);
     },
 
     /** Answers what is wrong after the fault. */

@@ -21,6 +21,9 @@ export interface Fault {
   strike(): Promise<void | (() => Promise<unknown>)>;
 }
 
+/** When none is wanted that can come now. */
+export const NO_FAULT: Fault = { name: 'nothing', async strike() {} };
+
 /** Each kind of process once, however many of it there are. */
 export function processEnds(pid: number): Fault[] {
   const running = new Map(processesOf(pid).map((found) => [nameOf(found.command), found.pid]));

@@ -3,6 +3,15 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { randomFrom } from '../culling/bursts';
 import { startDay, type Ending } from './day';
+import { NO_FAULT } from './faults';
+
+export const usage = {
+  text: `Usage: npm run faults [ROUNDS] [SEED] [WORD]
+Works as a photographer would while things go wrong, and tells what was lost. ROUNDS are 20 without a number. The same
+SEED makes the same choices; of the faults, only those come whose names have the WORD.`,
+  takes: (arg: string, place: number) =>
+    place < 2 ? /^\d+$/.test(arg) : place === 2 && !arg.startsWith('-'),
+};
 
 /** Pictures of the screen after a fault go into the folder, and what the application has kept. */
 export async function run(
@@ -18,6 +27,7 @@ export async function run(
     found.push(...wrong.map((text) => `${when}: ${text}`));
   };
   const endings: Ending[] = [];
+  let struck = 0;
   try {
     const day = await startDay(random, word, endings);
     try {
@@ -25,6 +35,7 @@ export async function run(
         const work = day.work(1 + Math.floor(6 * random()));
         await pause(random() * 6000);
         const fault = day.nextFault();
+        if (fault !== NO_FAULT) struck++;
         console.log(`${new Date().toTimeString().slice(0, 8)} ${round}: ${fault.name}`);
         const wrong = await day.survive(fault, work);
         if (wrong.length > 0) await day.photograph(join(folder, `${seed}-${round}.png`));
@@ -39,6 +50,7 @@ export async function run(
   } finally {
     for (const end of endings.reverse()) await end();
   }
+  if (struck === 0 && found.length === 0) throw new Error(`No fault came whose name has "${word}"`);
   if (found.length > 0)
     throw new Error(`${found.length} faults (seed ${seed}, data in ${folder})\n${found.join('\n')}`);
   console.log('nothing was lost, and nothing is wrong');

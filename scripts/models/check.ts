@@ -29,6 +29,11 @@ interface VisionTask {
 const PICTURE = resolve('resources/icon.png');
 const VISION = resolve('node_modules/@mediapipe/tasks-vision');
 
+export const usage = {
+  text: `Usage: npm run models:check
+Loads and runs each AI model that is there, and tells which tools have all of theirs.`,
+};
+
 /** Loads each model that is there, runs it on a small picture, and tells which tools have all of theirs. */
 export async function run() {
   const { models } = JSON.parse(readFileSync('resources/ci-models.manifest.json', 'utf8')) as {

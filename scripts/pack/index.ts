@@ -27,7 +27,17 @@ const KINDS: Record<Platform, PackageKind[]> = {
   darwin: macPackTargets(),
 };
 
+const kindNames = () => Object.values(KINDS).flatMap((kinds) => kinds.map(({ name }) => name));
+
 const log = (text: string) => console.log(`[pack] ${text}`);
+
+export const usage = {
+  text: `Usage: npm run pack [-- --win | --mac | --linux] [--x64 | --arm64] [--dir] [KIND ...]
+Makes the packages that users install, into dist. --dir leaves it at the folder that they are made of.
+Kinds: ${kindNames().join(', ')}`,
+  takes: (word: string) =>
+    ['--win', '--mac', '--linux', '--x64', '--arm64', '--dir', ...kindNames()].includes(word.split(':')[0]),
+};
 
 /**
  * Makes the packages that the command line asks for: `[--win|--mac|--linux] [--x64|--arm64] [KIND ...]`, all kinds

@@ -43,8 +43,7 @@ export const PRESETS: readonly Preset[] = [
     id: 'P2-color',
     name: '色彩',
     tier: 'A',
-    expectedEffect:
-      '略微偏暖偏绿。饱和度降低而自然饱和度提高：色卡上鲜艳的色块变淡，肤色块几乎不变。',
+    expectedEffect: '略微偏暖偏绿。饱和度降低而自然饱和度提高：色卡上鲜艳的色块变淡，肤色块几乎不变。',
     params: {
       temperature: 0.1875,
       tint: -0.0625,

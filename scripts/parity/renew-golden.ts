@@ -31,6 +31,11 @@ function keepTimes(run: RunRecord, before: RunRecord | null): RunRecord {
   return { ...run, renders };
 }
 
+export const usage = {
+  text: `Usage: npm run parity:renew
+Makes what the product renders now the committed golden run, after a wanted change.`,
+};
+
 export async function run() {
   const renewed = join(goldenRoot, RENEWED);
   const before = join(goldenRoot, '_before');
