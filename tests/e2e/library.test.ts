@@ -1,4 +1,4 @@
-import { mkdir, readdir } from 'node:fs/promises';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import sharp from 'sharp';
@@ -129,4 +129,42 @@ test('a photo that another program saves while it is open shows as it is now, wi
   await expect.poll(() => brightness(thumbnail)).toBeGreaterThan(120);
   expect(await page.getByLabel('曝光 数值', { exact: true }).inputValue()).toBe('20');
   await endApp(app);
+});
+
+test('a star beyond the beginning of a list outlives a power cut that has damaged the list', async () => {
+  let app = await launchApp({ signedIn: true });
+  const { dataDir } = app;
+  const folder = join(dataDir, 'shoot');
+  await mkdir(folder);
+  const photo = await sharp({ create: { width: 60, height: 40, channels: 3, background: '#505050' } })
+    .jpeg()
+    .toBuffer();
+  for (let number = 1; number <= 330; number++) await writeFile(join(folder, `${number}.jpg`), photo);
+  const last = () => app.page.getByRole('option', { name: '325.jpg', exact: true });
+  async function showLast() {
+    await app.page.getByRole('tab', { name: '图库' }).click();
+    const grid = app.page.getByRole('listbox');
+    await grid.evaluate((element) => element.scrollTo(0, element.scrollHeight));
+    await last().waitFor();
+  }
+  app.desktop.openFolder = () => folder;
+  await button(app, '新建项目').first().click();
+  await showLast();
+  await last().click();
+  await app.page.keyboard.press('5');
+  await last().getByText('★★★★★').waitFor();
+  await app.quit();
+
+  const indexes = join(dataDir, 'photo-index');
+  const [name] = await readdir(indexes);
+  const index = await readFile(join(indexes, name));
+  await writeFile(join(indexes, name), index.subarray(0, -300));
+  app = await launchApp({ dataDir });
+  await app.page.getByRole('article').getByText('shoot').click();
+  await app.page.getByText('照片列表有损坏').waitFor();
+  await showLast();
+  await last().getByText('★★★★★').waitFor();
+  expect(await readdir(indexes)).toHaveLength(2);
+  await app.quit();
+  await removeDataDir(dataDir);
 });
