@@ -2,7 +2,7 @@ import { computed } from 'vue';
 import { photoNameKey } from '#shared/album-photo-names';
 import type { CloudLinkBinding } from '#shared/cloud-link-types';
 import type { LibraryPhoto } from '#shared/library-types';
-import { cloudFileName } from '../../stores/album-progress';
+import { cloudFileName, isCopyInAlbum } from '../../stores/album-progress';
 import { useBatchExportStore } from '../../stores/batch-export';
 import { useCloudLinkStore } from '../../stores/cloud-link';
 import { useEditorStore } from '../../stores/editor';
@@ -51,7 +51,9 @@ export function useAlbumUpload() {
   async function agreesToReplace(photos: readonly LibraryPhoto[]): Promise<boolean> {
     if (!isOn.value) return true;
     const known = cloudLink.photoMetaMap(album.value!.albumId);
-    const count = photos.filter((photo) => known.get(photoNameKey(cloudFileName(photo)))?.isFromOther).length;
+    const replaces = (photo: LibraryPhoto) =>
+      !isCopyInAlbum(photo) && known.get(photoNameKey(cloudFileName(photo)))?.isFromOther;
+    const count = photos.filter(replaces).length;
     return (
       count === 0 ||
       askConfirm({
