@@ -40,6 +40,7 @@ const GATHER_PERCENT = 8;
 /** The bar moves while a scan of unknown length runs, and stops short of the next step. */
 const PULSE = { everyMs: 180, step: 1.2, upTo: 52 };
 const FOUND_PERCENT = 58;
+const LONGEST_STEP_MS = 8;
 const WARM_SPAN = 32;
 const OPENING_PERCENT = 94;
 
@@ -149,18 +150,26 @@ export function importActions(
    * make the folder their project's own.
    */
   async function findMoved(found: readonly LibraryPhoto[]): Promise<ProjectRecord[]> {
-    const places = placesOf(found);
-    const possible = projects.value.filter(({ photos = [], kind, deletedAt }) => {
-      if (kind === 'cloud' || deletedAt) return false;
+    const others = projects.value.filter(({ kind, deletedAt }) => kind !== 'cloud' && !deletedAt);
+    const possible: ProjectRecord[] = [];
+    let places: ReturnType<typeof placesOf> | undefined;
+    let restedAt = performance.now();
+    for (const project of others) {
+      const { photos = [] } = project;
       const before = new Set(photos.map(({ path }) => path));
       const followed = followFiles(
         photos,
         found,
         () => true,
-        () => places,
+        () => (places ??= placesOf(found)),
       );
-      return 2 * followed.filter(({ path }) => !before.has(path)).length > photos.length;
-    });
+      const moved = followed.filter(({ path }) => !before.has(path));
+      if (2 * moved.length > photos.length) possible.push(project);
+      // The dialog goes on moving, however many projects there are.
+      if (performance.now() - restedAt < LONGEST_STEP_MS) continue;
+      await nextFrame();
+      restedAt = performance.now();
+    }
     // All at once: some drives may not answer.
     const there = await Promise.all(
       possible.map(({ photos = [], path }) =>
