@@ -30,6 +30,7 @@ test.each<[string, (sent: Sent) => unknown]>([
     ({ editor }) => {
       editor.beginCrop();
       editor.chooseAspect('1:1');
+      editor.undoFraming();
       editor.setActiveAdjustTab('basic');
     },
   ],
