@@ -426,11 +426,15 @@ export function packFrame(
   packed: Uint8Array<ArrayBuffer>,
 ): Uint8Array<ArrayBuffer>;
 
-/** A picture of three or four bytes a pixel in about half as many, without loss, for `unpackPixels`. */
+/**
+ * A picture of three or four bytes a pixel in about half as many, without loss, for `unpackPixels`. They are written to
+ * the given memory, if there is room.
+ */
 export function packPixels(
   pixels: Uint8Array | Uint8ClampedArray,
   width: number,
   height: number,
+  memory?: ArrayBuffer,
 ): Promise<Uint8Array<ArrayBuffer>>;
 
 /** Fills a byte for each pixel of the frame, 255 for those that the range means. */
@@ -486,6 +490,7 @@ export function shrinkPicture(
   height: number,
   targetWidth: number,
   targetHeight: number,
+  into?: Float32Array,
 ): Promise<Float32Array>;
 
 /**

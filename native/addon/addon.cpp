@@ -390,7 +390,7 @@ Napi::Value quantizeRgba(const Napi::CallbackInfo& info) {
   return fill(bytes, {quantizingPass(rgb.Data(), bytes.Data(), pixels, alpha)}, {rgb});
 }
 
-/** (rgba or rgb bytes, width, height) → the promise of the same in fewer. */
+/** (rgba or rgb bytes, width, height, memory?) → the promise of the same in fewer. */
 Napi::Value packPixels(const Napi::CallbackInfo& info) {
   const auto pixels = info[0].As<Napi::Uint8Array>();
   const int width = info[1].ToNumber(), height = info[2].ToNumber();
@@ -398,7 +398,10 @@ Napi::Value packPixels(const Napi::CallbackInfo& info) {
   if (count == 0 || (length != 3 * count && length != 4 * count)) {
     throw Napi::TypeError::New(info.Env(), "A pixel has three or four bytes");
   }
-  Napi::ArrayBuffer memory = newPixels(info.Env(), packingCapacity(width, height) / sizeof(float) + 1).ArrayBuffer();
+  const size_t capacity = packingCapacity(width, height);
+  const bool fits = info[3].IsArrayBuffer() && info[3].As<Napi::ArrayBuffer>().ByteLength() >= capacity;
+  Napi::ArrayBuffer memory = fits ? info[3].As<Napi::ArrayBuffer>()
+                                  : newPixels(info.Env(), capacity / sizeof(float) + 1).ArrayBuffer();
   const auto size = std::make_shared<size_t>();
   Jobs::Request request =
       fillingJob(memory,
@@ -446,6 +449,7 @@ Napi::Value drawStrokes(const Napi::CallbackInfo& info) {
 Napi::Float32Array resizedFrame(const Napi::CallbackInfo& info) {
   const int newWidth = info[3].ToNumber(), newHeight = info[4].ToNumber();
   if (newWidth < 1 || newHeight < 1) throw Napi::RangeError::New(info.Env(), "A frame has pixels");
+  if (!info[5].IsUndefined()) return readPixels(info[5], newWidth, newHeight);
   return newPixels(info.Env(), size_t(3) * newWidth * newHeight);
 }
 
@@ -460,7 +464,7 @@ Napi::Value shrinkFrame(const Napi::CallbackInfo& info) {
   return frame;
 }
 
-/** (samples, width, height, new width, new height) → the promise of the whole picture as a frame of that size. */
+/** (samples, width, height, new width, new height, into?) → the promise of the whole picture as a frame of that size. */
 Napi::Value shrinkPicture(const Napi::CallbackInfo& info) {
   const PictureCall call(info);
   Napi::Float32Array frame = resizedFrame(info);

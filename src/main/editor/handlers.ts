@@ -3,6 +3,7 @@ import { freeMemory, packFrame } from '#pellux-native';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import { packedLength } from '#shared/packed-frame';
 import type { ShellFolders } from '#shell/port';
+import { createAnswerMemory } from './answer-memory';
 import { editPresetHandlers } from './edit-presets';
 import { endInspectWork } from './inspect/paint-view';
 import { handleGradeInspectViewportIpc } from './inspect-tile-grade';
@@ -19,6 +20,9 @@ import { skinRetouchAvailability } from './skin-retouch-model';
  */
 let dragFrame = new Uint8Array();
 
+const fullFrames = createAnswerMemory();
+const pieces = createAnswerMemory();
+
 export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
   configureMatteDiskCache(join(folders.cache, 'mattes'));
   return {
@@ -33,8 +37,12 @@ export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
     async 'editor:renderPreview'(params, request) {
       // The sharp piece would show the edit of before, and the hand must not wait for it.
       if (request?.previewPass === 'drag') endInspectWork();
-      const { pixels, ...frame } = await session.renderPreview(params, request);
-      if (!request?.packed) return { ...frame, pixels };
+      const memory = request && !request.packed ? fullFrames.take() : undefined;
+      const { pixels, ...frame } = await session.renderPreview(params, request, memory);
+      if (!request?.packed) {
+        if (request) fullFrames.leave(pixels.buffer);
+        return { ...frame, pixels };
+      }
       const { width, height } = frame;
       const length = packedLength(width, height);
       if (dragFrame.length !== length) dragFrame = new Uint8Array(length);
@@ -42,7 +50,11 @@ export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
       freeMemory(pixels.buffer);
       return { ...frame, packed: dragFrame };
     },
-    'editor:gradeInspectViewport': handleGradeInspectViewportIpc,
+    async 'editor:gradeInspectViewport'(request) {
+      const answer = await handleGradeInspectViewportIpc(request, { memory: pieces.take() });
+      if (answer.ok) pieces.leave(answer.packed.buffer);
+      return answer;
+    },
     'editor:renderOriginalPreview': session.renderOriginalPreview,
     'editor:releaseHighResPreviewCaches': session.releaseHighResPreviewCaches,
     'editor:setSkinAlpha': session.setSkinAlpha,

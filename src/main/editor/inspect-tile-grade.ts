@@ -128,10 +128,15 @@ async function gradeView(
 interface InspectOptions {
   /** In place of what is measured. */
   health?: Pick<PreviewMemoryHealth, 'pressure' | 'totalMemoryBytes'>;
+  /** Of an earlier answer that nobody needs any more. */
+  memory?: ArrayBuffer;
 }
 
 /** The open photo's visible part, in floats; who tells the scale of his screen gets finished pixels for it. */
-export function handleGradeInspectViewportIpc(request: SentInspectRequest): Promise<SentInspectResult>;
+export function handleGradeInspectViewportIpc(
+  request: SentInspectRequest,
+  options?: InspectOptions,
+): Promise<SentInspectResult>;
 export function handleGradeInspectViewportIpc(
   request?: InspectViewportRequest,
   options?: InspectOptions,
@@ -158,7 +163,9 @@ export async function handleGradeInspectViewportIpc(
   const { autoColor, aiAesthetic } = photo ?? {};
   const edit = { params: request.params, findings, autoColor, aiAesthetic, forms: await photo?.forms };
   const known = { edit, sourceSize: photo?.sourceSize };
-  return 'screenScale' in request ? paintView(request, known, refusalFor) : gradeView(request, known);
+  return 'screenScale' in request
+    ? paintView(request, known, refusalFor, options.memory)
+    : gradeView(request, known);
 }
 
 /** What has no value must not hide what has. */

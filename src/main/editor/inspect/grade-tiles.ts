@@ -16,7 +16,7 @@ import { AS_FOUND } from '../stages/carry';
 import type { RenderContext } from '../stages/stage';
 import { editInView } from './edit-in-view';
 import { placementIn, type FramedSource } from './framed-source';
-import { giveBack, takeFrame } from './work-memory';
+import { giveBack, takeFrame, takeMemory } from './work-memory';
 
 export interface TileEdit {
   params: Partial<ProcessParams>;
@@ -66,6 +66,11 @@ export function surroundingsOf(source: FramedSource, edit: TileEdit, part = whol
 }
 
 type Core = Uint8Array | Float32Array;
+
+interface PixelsKind<Pixels extends Core> {
+  new (memory: ArrayBuffer, start: number, length: number): Pixels;
+  BYTES_PER_ELEMENT: number;
+}
 
 type TileStore<Pixels extends Core> = Pick<InspectTileCache<Pixels>, 'get' | 'set'>;
 
@@ -165,7 +170,10 @@ export async function gradeTiles<Pixels extends Core>(
   return tiles.map((tile) => whole(tile, graded.get(tile)!));
 }
 
-/** What the rectangle shows, as soon as can be: of the tiles that are missing, only what is seen is graded. */
+/**
+ * What the rectangle shows, as soon as can be: of the tiles that are missing, only what is seen is graded. The answer is
+ * to be given back.
+ */
 export async function gradeRect<Pixels extends Core>(
   rect: PixelRect,
   tiles: readonly InspectTile[],
@@ -179,7 +187,11 @@ export async function gradeRect<Pixels extends Core>(
       pieces.push(await gradePiece(seen(band), work));
     }
   }
-  const shown = pixelsOf(rect, [...pieces, ...[...kept].map(([tile, pixels]) => whole(tile, pixels))]);
+  const shown = pixelsOf(
+    rect,
+    [...pieces, ...[...kept].map(([tile, pixels]) => whole(tile, pixels))],
+    takeMemory,
+  );
   for (const { pixels } of pieces) giveBack(pixels);
   return shown;
 }
@@ -255,10 +267,16 @@ export function commonRect(a: PixelRect, b: PixelRect): PixelRect {
   };
 }
 
-/** What the rectangle shows, put together from pieces that lie below it. */
-export function pixelsOf<Pixels extends Core>(rect: PixelRect, pieces: readonly Piece<Pixels>[]): Pixels {
+/** What the rectangle shows, put together from pieces that cover it. */
+export function pixelsOf<Pixels extends Core>(
+  rect: PixelRect,
+  pieces: readonly Piece<Pixels>[],
+  memoryOf = (bytes: number) => new ArrayBuffer(bytes),
+): Pixels {
   const { width, height } = rect;
-  const shown = new (pieces[0].pixels.constructor as new (length: number) => Pixels)(3 * width * height);
+  const length = 3 * width * height;
+  const Kind = pieces[0].pixels.constructor as PixelsKind<Pixels>;
+  const shown = new Kind(memoryOf(length * Kind.BYTES_PER_ELEMENT), 0, length);
   for (const { pixels, placed, rect: own } of pieces) {
     const part = commonRect(own, rect);
     copyRect(

@@ -1,4 +1,4 @@
-import { freeMemory, packPixels, quantizeRgba, shrinkPicture } from '#pellux-native';
+import { packPixels, quantizeRgba, shrinkPicture } from '#pellux-native';
 import { compose, translation } from '#shared/affine-map';
 import { clamp } from '#shared/clamp';
 import type { SentInspectRequest, SentInspectResult } from '#shared/inspect-overlay';
@@ -17,7 +17,7 @@ import { planFileView, type FileView } from './file-view';
 import { boundsOf, commonRect, gradeRect, gradeTiles, needsOfPiece, rowsOf, tileStore } from './grade-tiles';
 import { readSourceRegion } from './source-regions';
 import type { InspectRefusal } from './tile-plan';
-import { giveBack, takeMemory } from './work-memory';
+import { giveBack, takeFrame, takeMemory } from './work-memory';
 
 /** Around a larger view, it would take longer to read the neighbours than to make them when they are wanted. */
 const MAX_READ_PIXELS = 8_000_000;
@@ -38,6 +38,8 @@ export async function paintView(
   request: SentInspectRequest,
   known: Pick<FileView, 'edit' | 'sourceSize'>,
   refusalFor: (viewport: Size) => InspectRefusal | null,
+  /** For the answer, if there is room. */
+  memory?: ArrayBuffer,
 ): Promise<SentInspectResult> {
   endInspectWork();
   newest = new AbortController();
@@ -87,13 +89,14 @@ export async function paintView(
   const height = onScreen(shown.height, scale.y);
   let bytes = rgb;
   if (width < shown.width || height < shown.height) {
-    const shrunk = await shrinkPicture(rgb, shown.width, shown.height, width, height);
+    const frame = takeFrame({ length: 3 * width * height });
+    const shrunk = await shrinkPicture(rgb, shown.width, shown.height, width, height, frame);
     bytes = await toBytes(shrunk);
-    freeMemory(shrunk.buffer as ArrayBuffer);
+    giveBack(shrunk);
   }
-  const packed = await packPixels(bytes, width, height);
+  const packed = await packPixels(bytes, width, height, memory);
   if (bytes !== rgb) giveBack(bytes);
-  freeMemory(rgb.buffer as ArrayBuffer);
+  giveBack(rgb);
   signal.throwIfAborted();
   const soonWanted = isClose ? [...tiles, ...neighbors] : tiles;
   setTimeout(() => gradeAhead(soonWanted, { ...work, background: true }).catch(() => {}), TO_SCREEN_MS);

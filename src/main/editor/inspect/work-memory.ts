@@ -1,7 +1,7 @@
 import { freeMemory, newFrame } from '#pellux-native';
 
-/** Two frames between which a piece is graded, and its bytes. */
-const MAX_SPARE = 3;
+/** Two frames between which a piece is graded, one as large as the screen, and the bytes of piece, view and screen. */
+const MAX_SPARE = 6;
 /** Who looks closely moves on, or changes the edit, within moments. */
 const REST_MS = 5000;
 

@@ -27,7 +27,12 @@ import { activeSession, NO_SESSION, sessionFor, type DragProxy, type Session } f
 /** Ends the work of the newest request as soon as another one makes it useless. */
 let newest = new AbortController();
 
-export async function renderPreview(params: ProcessParams, request?: RenderRequest): Promise<PreviewFrame> {
+/** Whoever needs no earlier frame any more may give its memory for this one. */
+export async function renderPreview(
+  params: ProcessParams,
+  request?: RenderRequest,
+  memory?: ArrayBuffer,
+): Promise<PreviewFrame> {
   const checked = request && validateRenderPreviewRequest(request);
   if (checked?.ok === false) throw new Error(checked.reason);
   if (!activeSession()) throw new Error(NO_SESSION);
@@ -48,6 +53,7 @@ export async function renderPreview(params: ProcessParams, request?: RenderReque
   const { width, height, pixels, report, warnings, lacked } = await gradeSession(session, params, {
     ...request,
     signal,
+    memory,
   });
 
   if (request && !isRenderRequestCurrent(request.renderRequestId)) throw new Error(STALE_RENDER_REQUEST);
@@ -129,6 +135,8 @@ function whyNoSky({ findings }: Session): string | false {
 
 interface Pass extends Partial<Pick<RenderRequest, 'previewPass' | 'reshapeEngine' | 'displayGeometry'>> {
   signal?: AbortSignal;
+  /** For the frame's bytes, if it is large enough. */
+  memory?: ArrayBuffer;
 }
 
 async function gradeSession(session: Session, params: ProcessParams, pass: Pass) {
@@ -144,11 +152,16 @@ async function gradeSession(session: Session, params: ProcessParams, pass: Pass)
     raw.wbTint,
   );
   const flags = getPreviewFeatureFlags();
+  const length = 4 * frame.width * frame.height;
   const context: EditContext = {
     nativeColorPair: flags.previewNativeColorPair,
     pass: previewPass,
     reshapeEngine: pass.reshapeEngine,
     signal: pass.signal,
+    rgba:
+      pass.memory && pass.memory.byteLength >= length
+        ? new Uint8ClampedArray(pass.memory, 0, length)
+        : undefined,
     safetyProfile: safetyProfileForAutoColorBase(autoColorBase),
     aiAesthetic: autoColorBase?.aiAesthetic ?? null,
     autoColor: autoColorBase?.colour,
