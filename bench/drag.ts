@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { p95Row, type Benchmark } from './measure';
 import { atPointerPace, openWindow, type Window } from './open-window';
+import { takeLandscape } from './photograph';
 
 const MOVES = 300;
 
@@ -16,12 +17,33 @@ export const drag: Benchmark = {
         `document.querySelectorAll('.accordion [aria-expanded=false]').forEach((b) => b.click())`,
       );
       const withAll = await dragExposure(window);
-      return [p95Row('right after the start', first, 17), p95Row('with every panel open', withAll, 20)];
+      return [
+        p95Row('right after the start', first, 17),
+        p95Row('with every panel open', withAll, 20),
+        p95Row('on a photo with a new sky', await dragUnderNewSky(), 20),
+      ];
     } finally {
       await window.close();
     }
   },
 };
+
+async function dragUnderNewSky(): Promise<number[]> {
+  const window = await openWindow(takeLandscape);
+  try {
+    await window.findSlider('曝光');
+    await window.evaluate(`(() => {
+      const { $pinia } = document.querySelector('#app').__vue_app__.config.globalProperties;
+      window.editor = $pinia._s.get('editor');
+      editor.setImageBeautifyField('skyReplacePreset', 'sunset');
+    })()`);
+    await window.until('return editor.newSky && editor.isResting;');
+    if (await window.evaluate('editor.newSky.failed')) throw new Error('No sky');
+    return await dragExposure(window);
+  } finally {
+    await window.close();
+  }
+}
 
 export async function dragExposure(window: Window): Promise<number[]> {
   const { x, y, width, height } = await window.findSlider('曝光');

@@ -1,12 +1,13 @@
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { watchInput } from './drag';
-import { p95Row, type Benchmark, type Row } from './measure';
+import { medianRow, p95Row, type Benchmark, type Row } from './measure';
 import { atPointerPace, openWindow, type Window } from './open-window';
-import { photograph } from './photograph';
+import { photograph, takePortraits } from './photograph';
 
 const PLACES = 15;
 const MOVES = 20;
+const SCREENS = 5;
 const PATIENCE_MS = 60_000;
 /** Until tiles beside the view are made as well. */
 const REST_MS = 1500;
@@ -28,6 +29,7 @@ export const inspect: Benchmark = {
         await window.close();
       }
     }
+    rows.push(await fillLargeScreen());
     return rows;
   },
 };
@@ -38,15 +40,9 @@ async function takePhoto(folder: string, orientation: number) {
   return [photo];
 }
 
-async function lookAround(window: Window, photo: string): Promise<Row[]> {
-  const { evaluate } = window;
-  const exposure = await window.findSlider('曝光');
-  await evaluate(`(async () => {
-    const press = () => document.querySelector('[aria-label="放大"]').click();
-    while (!document.querySelector('.retouch-toolbar').textContent.includes('125%')) {
-      press();
-      await new Promise(requestAnimationFrame);
-    }
+/** Answers what measures how long the piece takes that the page asks for once something has happened. */
+async function watchPieces({ evaluate }: Window) {
+  await evaluate(`(() => {
     const { gradeInspectViewport } = api.editor;
     api.editor.gradeInspectViewport = (request) => {
       window.askedAt = performance.now();
@@ -59,18 +55,59 @@ async function lookAround(window: Window, photo: string): Promise<Row[]> {
       if (this.canvas.matches('.inspect')) window.onPiece?.(performance.now() - window.askedAt);
     };
   })()`);
-  // The preview grows first.
-  await pause(5000);
-
-  /** How long the piece takes that the page asks for once something has happened. */
-  async function pieceAfter(act: () => Promise<unknown>) {
+  return async (act: () => Promise<unknown>) => {
     await evaluate(`void (window.piece = new Promise((resolve, reject) => {
       window.onPiece = resolve;
       setTimeout(reject, ${PATIENCE_MS}, new Error('No sharp piece came'));
     }))`);
     await act();
     return evaluate<number>('window.piece');
+  };
+}
+
+/** A screen of 27 inches with small pixels, which shows most of the photo at 100 %. */
+async function fillLargeScreen(): Promise<Row> {
+  const window = await openWindow((folder) => takePortraits(folder, SCREENS + 1));
+  try {
+    await window.takeScreen(2560, 1440, 2);
+    await window.find('[aria-label="效果图"] canvas');
+    const pieceAfter = await watchPieces(window);
+    await window.evaluate(`(() => {
+      const { $pinia } = document.querySelector('#app').__vue_app__.config.globalProperties;
+      [window.editor, window.library] = ['editor', 'library'].map((name) => $pinia._s.get(name));
+    })()`);
+    const times: number[] = [];
+    for (let index = 0; index <= SCREENS; index++) {
+      const zoomIn = async () => {
+        await window.evaluate(`library.selectPhoto(library.photos[${index}].id)`);
+        await window.until(`
+          const isThere = editor.photo?.id === library.photos[${index}].id && editor.isResting;
+          if (isThere) editor.setZoomPercent(100);
+          return isThere;`);
+      };
+      times.push(await pieceAfter(zoomIn));
+      await pause(REST_MS);
+    }
+    return medianRow('a whole screen of 2560 × 1440 at density 2 and 100 %', times.slice(1), 700);
+  } finally {
+    await window.close();
   }
+}
+
+async function lookAround(window: Window, photo: string): Promise<Row[]> {
+  const { evaluate } = window;
+  const exposure = await window.findSlider('曝光');
+  await evaluate(`(async () => {
+    const press = () => document.querySelector('[aria-label="放大"]').click();
+    while (!document.querySelector('.retouch-toolbar').textContent.includes('125%')) {
+      press();
+      await new Promise(requestAnimationFrame);
+    }
+  })()`);
+  const pieceAfter = await watchPieces(window);
+  // The preview grows first.
+  await pause(5000);
+
   /** Each place is far from the one before. */
   const scrollTo = (place: number, by = 0) =>
     evaluate(`(() => {

@@ -90,6 +90,14 @@ export async function openWindow(shoot = takeOnePhoto) {
         clickCount: 1,
         ...more,
       }),
+    /** Of so many layout pixels, each shown by `density` of its own along a side. */
+    takeScreen: (width: number, height: number, density: number) =>
+      app.cdp('Emulation.setDeviceMetricsOverride', {
+        width,
+        height,
+        deviceScaleFactor: density,
+        mobile: false,
+      }),
     /** Into the focused field. */
     type: (text: string) => app.cdp('Input.insertText', { text }),
     close: app.close,

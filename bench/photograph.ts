@@ -17,6 +17,22 @@ export function photograph(width: number, height: number) {
     .resize(width, height, { kernel: 'cubic' });
 }
 
+/** Clear sky over dark ground, on 24 megapixels. */
+export async function takeLandscape(folder: string): Promise<string[]> {
+  const path = join(folder, 'a.jpg');
+  const [width, height] = [6000, 4000];
+  const sky = `<svg width="${width}" height="${height}">
+    <linearGradient id="sky" x2="0" y2="1"><stop stop-color="#3f78c4"/><stop offset="1" stop-color="#cfe0ee"/></linearGradient>
+    <path d="M0 0H${width}V${0.55 * height}L${0.6 * width} ${0.48 * height}L0 ${0.58 * height}Z" fill="url(#sky)"/>
+  </svg>`;
+  const ground = photograph(width, height).tint('#4a5a2c').modulate({ brightness: 0.5 });
+  await sharp(await ground.png({ compressionLevel: 1 }).toBuffer())
+    .composite([{ input: Buffer.from(sky) }])
+    .jpeg({ quality: 92 })
+    .toFile(path);
+  return [path];
+}
+
 /** Files of 24 megapixels, each with its face at another place. */
 export async function takePortraits(folder: string, count: number): Promise<string[]> {
   const paths = Array.from({ length: count }, (_, index) => join(folder, `${index}.jpg`));
