@@ -4,7 +4,7 @@ import type { FaceGeom } from './face-geom';
 import type { AwaitedFaces, FacePlace } from './faces-by-place';
 import type { AiAesthetic, GRADE_SCHEMA_VERSION, GradeSnapshot, ManualDelta } from './layered-color-grade';
 import type { PersistedBodyPose, PersistedFaceGeom } from './persisted-geom';
-import type { ProcessParams } from './process-params';
+import type { FaceReshapePersonGroup, ProcessParams } from './process-params';
 import type { ReshapeEngineBinding } from './reshape-engine';
 
 interface PhotoEditBase extends PhotoRawChoices {
@@ -18,6 +18,8 @@ interface PhotoEditBase extends PhotoRawChoices {
   pendingAutoColorReplay?: boolean;
   manualDelta?: ManualDelta;
   aiAesthetic?: AiAesthetic | null;
+  /** Which of the faces' tags the classifier gave, by their numbers. */
+  foundFaceGroups?: Readonly<Record<string, FaceReshapePersonGroup>> | null;
   reshapeEngine?: ReshapeEngineBinding;
   /** Only while the photo's own faces aren't known. */
   awaitedFaces?: AwaitedFaces;

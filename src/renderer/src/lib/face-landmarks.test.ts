@@ -1,8 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { turnBoxBack } from '#shared/face-box';
 import type { NormRect } from '#shared/face-geom';
 import type { MattePlane } from '#shared/matte-types';
 import type { Rotation } from '#shared/editor-types';
-import { computeFaceGeoms, geomFromFlat, keepFaceNumbers } from './face-landmarks';
+import { computeFaceGeoms } from './face-landmarks';
 import { turnBack, turnRect } from './turned-photo';
 
 /** What the models see: meshes in the whole picture, and those in a part of it. */
@@ -64,7 +65,7 @@ function look({
   Object.assign(seen, { whole, parts, person });
   const detectFaceBoxes = async () => {
     if (boxes instanceof Error) throw boxes;
-    return boxes.map((box) => turnRect(box, turnBack(turn)));
+    return boxes.map((box) => ({ ...box, ...turnRect(box, turnBack(turn)) }));
   };
   vi.stubGlobal('api', { editor: { detectFaceBoxes } });
   for (const method of ['info', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
@@ -80,7 +81,8 @@ const places = (faces: { centerX: number; chinY: number }[]) =>
 
 test('nobody in a group is lost, whoever found them', async () => {
   const row = [0.1, 0.17, 0.24, 0.31].map((x) => at(x, 0.5, 0.07 - x / 10));
-  const faces = await look({ whole: [row[0], at(0.8, 0.2, 0.3)], parts: row });
+  const large = at(0.8, 0.2, 0.3);
+  const faces = await look({ whole: [row[0], large], parts: [...row, large], boxes: row });
   expect(places(faces).map(([x]) => x)).toEqual([0.8, 0.1, 0.17, 0.24, 0.31]);
 });
 
@@ -125,13 +127,20 @@ test('in a photo that lies on its side, faces are found upright and kept where t
   expect(face.centerX).toBeCloseTo(0.2);
 });
 
-test('a face keeps its number, found again or not', () => {
-  const [a, b, c, d] = [0.1, 0.3, 0.5, 0.7].map((x) => geomFromFlat(meshOf(at(x, 0.5))));
-  const again = geomFromFlat(meshOf(at(0.505, 0.5)));
-  expect(keepFaceNumbers([d, again, a], [a, b, c])).toEqual([a, b, again, d]);
-  expect(keepFaceNumbers([d], [a])).toEqual([d]);
-  expect(keepFaceNumbers([], [a])).toEqual([a]);
+test('a photo that nobody has turned yet is seen upright all the same', async () => {
+  const upright = at(0.3, 0.2);
+  const eyes = { rightEye: { x: 0.28, y: 0.18 }, leftEye: { x: 0.32, y: 0.18 }, noseTip: { x: 0.3, y: 0.2 } };
+  const face = { ...eyes, mouthRight: { x: 0.28, y: 0.22 }, mouthLeft: { x: 0.32, y: 0.22 } };
+  const onSide = turnBoxBack({ ...upright, score: 0.9, landmarks: face }, 90);
+  const [found] = await look({ parts: [upright], boxes: [onSide] });
+  expect([found.centerX, found.landmarks[1]].map((value) => value.toFixed(2))).toEqual(['0.20', '0.75']);
+});
 
-  const misread = { ...a, chinY: 0.45 };
-  expect(keepFaceNumbers([a, b], [b, misread]), 'seen on its side before').toEqual([b, a]);
+test('beside people, a face that only the whole picture shows must be seen closely as well', async () => {
+  const [one, other, profile, onWall] = [0.2, 0.5, 0.8, 0.35].map((x) => at(x, 0.5));
+  const boxes = [one, other];
+  const whole = [one, other, profile, onWall];
+  const faces = await look({ whole, parts: [one, other, profile], boxes });
+  expect(places(faces).map(([x]) => x)).toEqual(expect.arrayContaining([0.2, 0.5, 0.8]));
+  expect(faces).toHaveLength(3);
 });

@@ -1,12 +1,8 @@
 import { clamp } from '#shared/clamp';
 import type { Rotation } from '#shared/editor-types';
-import {
-  faceLandmarkBounds,
-  faceLandmarkCount,
-  faceLandmarkY,
-  type FaceGeom,
-  type NormRect,
-} from '#shared/face-geom';
+import { turnToUpright, type FaceBox } from '#shared/face-box';
+import { faceLandmarkCount, faceLandmarkY, type FaceGeom, type NormRect } from '#shared/face-geom';
+import type { Size } from '#shared/rect';
 import {
   expandRatioForFaceBox,
   flatLandmarkBounds,
@@ -18,6 +14,7 @@ import {
   proposeHeadRoisFromPerson,
   selectBestFlatInRoi,
 } from './face-landmarks-roi';
+import { noteSeen } from './known-faces';
 import { runPortraitVision } from './portrait-vision';
 import { turnBack, turnPoints, turnRect } from './turned-photo';
 
@@ -27,21 +24,49 @@ const CHEEKS = [234, 454] as const;
 
 /**
  * The faces of the unedited preview, widest first. They are looked for in the whole picture, around the boxes of the
- * main process's detector, and where both find nobody, where heads should be.
+ * main process's detector, and where both find nobody, where heads should be. The models see them upright, whichever
+ * way up the photo lies: its boxes tell, and where there are none, how the edit turns it.
  */
 export async function computeFaceGeoms(
   photo: ImageData,
   previewSessionId: string | null,
   turn: Rotation = 0,
 ): Promise<FaceGeom[]> {
+  const boxes = await boxesIn(previewSessionId);
+  const upright = turnOfBoxes(boxes, photo) ?? turn;
+  const faces = await findTurned(photo, upright, boxes);
+  if (faces.length === 0 && upright !== turn) return computeFaceGeoms(photo, null, turn);
+  noteSeen(faces, upright);
+  return faces;
+}
+
+async function boxesIn(previewSessionId: string | null): Promise<readonly FaceBox[]> {
+  if (!previewSessionId || !api.editor.detectFaceBoxes) return [];
+  try {
+    return await api.editor.detectFaceBoxes(previewSessionId);
+  } catch (error) {
+    console.warn('[face-landmarks] SCRFD path failed:', error);
+    return [];
+  }
+}
+
+/** Less sure ones may be flowers. */
+const SURE_SCORE = 0.75;
+
+function turnOfBoxes(boxes: readonly FaceBox[], { width, height }: Size): Rotation | null {
+  const sure = boxes.filter(({ landmarks, score }) => landmarks && score >= SURE_SCORE);
+  return sure.length > 0 ? turnToUpright(sure, width / height) : null;
+}
+
+async function findTurned(photo: ImageData, turn: Rotation, boxes: readonly FaceBox[]): Promise<FaceGeom[]> {
   const [whole, refined] = await Promise.all([
     findInWhole(photo, turn),
-    findInBoxes(photo, turn, previewSessionId).catch((error) => {
+    findInBoxes(photo, turn, boxes).catch((error) => {
       console.warn('[face-landmarks] SCRFD path failed:', error);
       return [];
     }),
   ]);
-  const found = preferFaceSet(refined, whole);
+  const found = await preferFaceSet(refined, whole, (doubtful) => refineBoxes(photo, turn, doubtful));
   const faces = found.length > 0 ? found : await findByPerson(photo, turn);
   return faces.map(({ landmarks }) => geomFromFlat(turnPoints(landmarks, turnBack(turn))));
 }
@@ -73,9 +98,7 @@ function isFaceShaped(flat: Float32Array, width: number, height: number): boolea
 const turnedSize = ({ width, height }: ImageData, turn: Rotation) =>
   turn % 180 === 0 ? ([width, height] as const) : ([height, width] as const);
 
-async function findInBoxes(photo: ImageData, turn: Rotation, previewSessionId: string | null) {
-  if (!previewSessionId || !api.editor.detectFaceBoxes) return [];
-  const boxes = await api.editor.detectFaceBoxes(previewSessionId);
+async function findInBoxes(photo: ImageData, turn: Rotation, boxes: readonly NormRect[]) {
   if (boxes.length === 0) return [];
   const faces = await refineBoxes(
     photo,
@@ -128,9 +151,18 @@ async function refineBoxes(photo: ImageData, turn: Rotation, boxes: readonly Nor
   return nmsFaceGeomsByCenter(faces, 0);
 }
 
-/** The closer look holds, and what only the other one has found joins it. */
-export function preferFaceSet(refined: readonly FaceGeom[], whole: readonly FaceGeom[]): FaceGeom[] {
-  if (refined.length === 1 && whole.length === 1) {
+/**
+ * The closer look holds. What only the other one has found joins it if it is seen again closely: in a painted wall, the
+ * whole picture shows faces that aren't there.
+ */
+async function preferFaceSet(
+  refined: readonly FaceGeom[],
+  whole: readonly FaceGeom[],
+  lookCloser: (boxes: readonly NormRect[]) => Promise<readonly FaceGeom[]>,
+): Promise<FaceGeom[]> {
+  const widestFirst = (faces: FaceGeom[]) => faces.sort((a, b) => b.width - a.width);
+  if (refined.length === 0) return widestFirst([...whole]);
+  if (refined.length === 1 && whole.length === 1 && isInOneColumn(refined[0], whole[0])) {
     const [roiCy, fullCy] = [middleY(refined[0]), middleY(whole[0])];
     if (fullCy + 0.04 >= roiCy) return [...refined];
     // A mesh that slipped down to the neck.
@@ -141,8 +173,13 @@ export function preferFaceSet(refined: readonly FaceGeom[], whole: readonly Face
     return [...whole];
   }
   const more = whole.filter((face) => !refined.some((known) => isSameFace(face, known)));
-  return [...refined, ...more].sort((a, b) => b.width - a.width);
+  const again = await lookCloser(more.map(({ landmarks }) => flatLandmarkBounds(landmarks)!));
+  const held = more.filter((face) => again.some((other) => isSameFace(face, other)));
+  return widestFirst([...refined, ...held]);
 }
+
+const isInOneColumn = (a: FaceGeom, b: FaceGeom) =>
+  Math.abs(a.centerX - b.centerX) < Math.max(a.width, b.width) / 2;
 
 function middleY(face: FaceGeom): number {
   let [top, bottom] = [1, 0];
@@ -151,25 +188,4 @@ function middleY(face: FaceGeom): number {
     bottom = Math.max(bottom, faceLandmarkY(face, index));
   }
   return (top + bottom) / 2;
-}
-
-/**
- * Tags and sliders hang on a face's number: one that was known keeps it, also when it isn't found again. Only when
- * none of them is there any more is it another picture.
- */
-export function keepFaceNumbers(found: readonly FaceGeom[], known: readonly FaceGeom[]): FaceGeom[] {
-  const fresh = [...found];
-  const kept = known.map((face) => {
-    const index = fresh.findIndex((other) => isInPlaceOf(face, other));
-    return index < 0 ? face : fresh.splice(index, 1)[0];
-  });
-  return fresh.length === found.length && fresh.length > 0 ? fresh : [...kept, ...fresh];
-}
-
-/** By outlines alone: of a face that lay on its side before a turn, the chin was taken to be elsewhere. */
-function isInPlaceOf(a: FaceGeom, b: FaceGeom): boolean {
-  const [p, q] = [a, b].map(faceLandmarkBounds);
-  const isNear = (from: 'x0' | 'y0', to: 'x1' | 'y1') =>
-    Math.abs(p[from] + p[to] - q[from] - q[to]) < Math.max(p[to] - p[from], q[to] - q[from]);
-  return isNear('x0', 'x1') && isNear('y0', 'y1');
 }

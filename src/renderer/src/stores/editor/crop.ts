@@ -15,7 +15,7 @@ import { replacesSky } from '#shared/process-params';
 import { flushCurrentPhotoEdits } from './edit-cache';
 import { cropBox, cropRatio, displayGeometry, previewSize } from './framing';
 import { liveDisplay, liveParams } from './live-edit';
-import { lookAgainWhereNobodyWas } from './portrait';
+import { lookAgainAfterTurn } from './portrait';
 import { scheduleRender } from './render-schedule';
 import { state, type AdjustTab, type EditorState } from './state';
 
@@ -30,7 +30,7 @@ function reframe(changes: Partial<Framing>) {
   const { rotation } = state.geometry;
   Object.assign(state, changes);
   flushCurrentPhotoEdits();
-  if (rotation !== state.geometry.rotation) lookAgainWhereNobodyWas();
+  if (rotation !== state.geometry.rotation) lookAgainAfterTurn();
   const params = liveParams();
   // The vignette, the lens correction and a new sky follow the frame as it is shown.
   const positional =

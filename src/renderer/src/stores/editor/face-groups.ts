@@ -13,6 +13,7 @@ import {
   type ProcessParams,
 } from '#shared/process-params';
 import { failureText } from '../../lib/failure-text';
+import type { NumberedFaces } from '../../lib/known-faces';
 import { counters, sameNavigation } from './counters';
 import { flushCurrentPhotoEdits } from './edit-cache';
 import { syncPortraitCachesToMain } from './portrait-session';
@@ -77,8 +78,15 @@ async function classify(): Promise<Tags> {
   }
 }
 
-const adopt = (found: Tags) =>
-  learn((params) => ({ ...params, faceGroupTags: mergeFaceGroupTags(params.faceGroupTags, found) }));
+function adopt(found: Tags) {
+  const tags = extractFaceGroupTags(state.params!);
+  const untold = Object.entries(found).filter(([face]) => !tags?.[face]);
+  state.foundFaceGroups = { ...state.foundFaceGroups, ...Object.fromEntries(untold) };
+  learn((params) => ({
+    ...params,
+    faceGroupTags: mergeFaceGroupTags(params.faceGroupTags, found),
+  }));
+}
 
 /** What another photo's edit has brought for single faces goes to those that stand in their places. */
 export function nameAwaitedFaces(found: readonly FaceGeom[]) {
@@ -95,6 +103,44 @@ function learn(change: (params: ProcessParams) => ProcessParams) {
     step.params = change(step.params);
   }
   state.params = change(state.params!);
+}
+
+/** Whether the user has done something to this face alone. Nobody has told a doubtful one's group before edits knew. */
+export function isFaceHeld(index: number): boolean {
+  const params = state.params!;
+  const group = extractFaceGroupTags(params)?.[index];
+  const found = state.foundFaceGroups;
+  if (group && found && found[index] !== group) return true;
+  const own = extractPerFaceReshape(params)?.[index];
+  const shared = resolveReshapeParamsForFace({ ...params, perFaceReshape: null }, index);
+  return !!own && JSON.stringify(own) !== JSON.stringify(shared);
+}
+
+/** After another look: what hangs on a face's number goes along with it, and what was read in a wrong face is forgotten. */
+export function renumberFaces({ gone, misread }: Pick<NumberedFaces, 'gone' | 'misread'>) {
+  if (gone.length + misread.length === 0) return;
+  const found = state.foundFaceGroups;
+  const numberOf = (before: number) =>
+    gone.includes(before) ? null : before - gone.filter((other) => other < before).length;
+  const moved = <Value>(map: Record<string, Value> | null | undefined, stays: typeof isTold = () => true) =>
+    map &&
+    Object.fromEntries(
+      Object.entries(map).flatMap(([before, value]) => {
+        const number = numberOf(Number(before));
+        return number !== null && stays(before, value) ? [[number, value]] : [];
+      }),
+    );
+  const isTold = (face: string, group: unknown) =>
+    !misread.includes(Number(face)) || (found !== null && found[face] !== group);
+
+  learn((params) => ({
+    ...params,
+    perFaceReshape: moved(params.perFaceReshape) ?? null,
+    faceGroupTags: moved(params.faceGroupTags, isTold) ?? null,
+    reshapeFaceIndex: params.reshapeFaceIndex == null ? null : numberOf(params.reshapeFaceIndex),
+  }));
+  state.foundFaceGroups = moved(found, (face) => !misread.includes(Number(face))) ?? null;
+  state.faceIdSelectedIndex = null;
 }
 
 /** Whether a group says which faces are reshaped, or how. */

@@ -39,6 +39,7 @@ export function captureLiveEdit(): PhotoEditSnapshot | null {
     aiAesthetic,
     faceGeoms: state.faceGeoms,
     awaitedFaces: state.awaitedFaces,
+    foundFaceGroups: state.foundFaceGroups,
     bodyPose: portrait.bodyPose,
     ...liveRawChoices(),
   };

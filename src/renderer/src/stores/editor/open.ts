@@ -31,7 +31,7 @@ import {
   loadPhotoEditFromDisk,
 } from './photo-edit-cache';
 import { MAX_SAVED_UNDO_STEPS, layersFromCachedEdit } from './photo-edit-record';
-import { ensureFaceGeoms } from './portrait';
+import { ensureFaceGeoms, lookAgainAtDoubtfulFaces } from './portrait';
 import { forgetPortrait, portrait } from './portrait-data';
 import { prefetchSkyMatteBestEffort, syncPortraitCachesToMain } from './portrait-session';
 import { adoptDecodedPreviewSize, adoptPreviewSessionFromDimensions } from './preview-session';
@@ -207,6 +207,7 @@ function showEdit(edit: PhotoEditSnapshot | null) {
     cropCommitted: Boolean(edit?.geometry.crop),
     faceGeoms: edit?.faceGeoms ?? null,
     awaitedFaces: edit?.awaitedFaces,
+    foundFaceGroups: edit?.foundFaceGroups ?? null,
     faceGeomsStatus: edit?.faceGeoms?.length ? 'ready' : 'idle',
     bodyPoseStatus: edit?.bodyPose ? 'ready' : 'idle',
   } satisfies Partial<typeof state>);
@@ -264,8 +265,9 @@ async function showAdopted(photo: LibraryPhoto, current: () => boolean, hasFrame
   state.photoSwitchPhase = 'restoring';
   const facesWanted = neededFindings(state.params!).includes('faces');
   if (facesWanted) logPhotoSwitchTrace('heavy-start', { photoId, gen });
-  if (state.faceGeoms?.length) void ensureAutoFaceGroupTags();
-  else if (facesWanted) void ensureFaceGeoms();
+  if (state.faceGeoms?.length) {
+    if (!lookAgainAtDoubtfulFaces()) void ensureAutoFaceGroupTags();
+  } else if (facesWanted) void ensureFaceGeoms();
 
   // A camera's picture that is too small is developed without being asked for, and then without the sliders.
   await syncRawKelvinDecode();

@@ -42,6 +42,8 @@ export function cachePhotoEdit(photoId: string, edit: PhotoEditSnapshot) {
   }
 }
 
+const FOUND: readonly (keyof PhotoEditSnapshot)[] = ['faceGeoms', 'foundFaceGroups', 'bodyPose'];
+
 /** Records are replaced when they change, so an edit that refers to the same ones is the same. */
 export function rememberPhotoEdit(photoId: string, edit: PhotoEditSnapshot) {
   const before = photoEditCache.get(photoId);
@@ -52,7 +54,7 @@ export function rememberPhotoEdit(photoId: string, edit: PhotoEditSnapshot) {
   cachePhotoEdit(photoId, edit);
   useLibraryStore().followEdit(photoId, before, edit);
   // Nobody may lose a damaged file to what the application found out by itself.
-  const byHand = changed.some((field) => field !== 'faceGeoms' && field !== 'bodyPose');
+  const byHand = changed.some((field) => !FOUND.includes(field));
   if (byHand || !unreadable.has(photoId)) schedulePersistPhotoEdit(photoId);
 }
 

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { FaceGeom } from '#shared/face-geom';
 import type { PortraitGeometryBinding } from '#shared/portrait-geometry-protocol';
 import { photo, startEditor } from '../../../../../tests/support/editor-store';
+import { faceMesh } from '../../../../../tests/support/face-mesh';
 
 type Mesh = Float32Array;
 const mesh = (x: number, y = 0.5, size = 0.2): Mesh =>
@@ -156,6 +157,50 @@ test('faces keep their numbers, and whoever lies on their side is found after th
   void editor.ensureFaceGeoms({ force: true });
   await pass(1000);
   expect(editor.faceGeoms!.map(({ width }: FaceGeom) => width.toFixed(1))).toEqual(['0.2', '0.3']);
+});
+
+test('faces that were misread while they lay are read anew after the turn, and what hangs on them goes along', async () => {
+  const lying = (x: number, y: number, width: number) =>
+    faceMesh({ width: 6, height: 4 }, { x, y, width, tilt: -Math.PI / 2 }).landmarks;
+  const tree = lying(3, 0.6, 0.7);
+  vision.faceMeshes = (turn) =>
+    turn === 0
+      ? [[tree, lying(1, 2, 0.6), lying(5, 2, 0.5)]]
+      : [[faceMesh({ width: 4, height: 6 }, { x: 2, y: 1, width: 0.8 }).landmarks]];
+  let seen = ['female', 'female', 'child'] as const;
+  const { editor, pass, open, files } = await startPortraits({
+    'editor:classifyFaceGroups': () => Object.fromEntries(seen.entries()),
+  });
+  await open(a);
+  void editor.ensureFaceGeoms();
+  await pass(1000);
+  editor.pickFaceForReshape(2);
+  editor.setFaceReshapeParam('bigEye', 0.5);
+  await pass(1000);
+  editor.setParam('exposure', 0.5);
+  await pass(1000);
+
+  seen = ['male', 'male'] as never;
+  editor.rotateClockwise();
+  await pass(2000);
+  expect(editor.faceGeoms!.map(({ centerX }) => Math.round(6 * centerX))).toEqual([1, 5]);
+  const moved = {
+    faceGroupTags: { 0: 'male', 1: 'child' },
+    perFaceReshape: { 1: expect.objectContaining({ bigEye: 0.5 }) },
+    reshapeFaceIndex: 1,
+  };
+  expect(editor.params).toMatchObject({ ...moved, exposure: 0.5 });
+  expect(files.get('a')!.foundFaceGroups).toEqual({ 0: 'male', 1: 'child' });
+  void editor.undo();
+  await pass(1000);
+  expect(editor.params).toMatchObject({ ...moved, exposure: 0 });
+
+  // A turn back for a moment changes nothing of who stood upright.
+  const [man] = editor.faceGeoms!;
+  vision.faceMeshes = () => [[]];
+  editor.rotateCounterClockwise();
+  await pass(2000);
+  expect(editor.faceGeoms![0]).toBe(man);
 });
 
 test('two people have no pose, however often each is found', async () => {

@@ -5,16 +5,28 @@ import { originalPreviewMissIsFailure } from '#shared/original-preview-policy';
 import { isOvertaken } from '#shared/preview-session-types';
 import { neededFindings } from '#shared/stages';
 import { handRests } from '../../lib/busy-hand';
-import { computeFaceGeoms, keepFaceNumbers } from '../../lib/face-landmarks';
+import { computeFaceGeoms } from '../../lib/face-landmarks';
 import { failureText } from '../../lib/failure-text';
+import { isDoubtful, keepFaceNumbers, turnToFaces, type NumberedFaces } from '../../lib/known-faces';
 import { computeBodyPoseGeom } from '../../lib/pose-landmarks';
 import { computeSkinAlpha } from '../../lib/skin-alpha';
 import { counters, sameNavigation } from './counters';
 import { flushCurrentPhotoEdits } from './edit-cache';
-import { ensureAutoFaceGroupTags, ensurePerFaceReshapeSeed, nameAwaitedFaces } from './face-groups';
+import {
+  ensureAutoFaceGroupTags,
+  ensurePerFaceReshapeSeed,
+  isFaceHeld,
+  nameAwaitedFaces,
+  renumberFaces,
+} from './face-groups';
+import { previewSize } from './framing';
 import { loadOriginalPreview } from './original-preview';
 import { markPortraitMainStale, portrait } from './portrait-data';
-import { prefetchHairMatteBestEffort, syncPortraitCachesToMain } from './portrait-session';
+import {
+  currentGeometryBinding,
+  prefetchHairMatteBestEffort,
+  syncPortraitCachesToMain,
+} from './portrait-session';
 import { renderOnceMore } from './render';
 import { state, type DetectorStatus } from './state';
 
@@ -26,6 +38,8 @@ interface Detector<Found> {
   /** In the photo as decoded, seen as the edit turns it. */
   look(photo: ImageData, turn: Rotation): Promise<Found | null>;
   adopt(found: Found): void;
+  /** Nothing is left of what was known. Answers whether anything was. */
+  forget?(): Promise<boolean>;
   /** Once the session has it, and before the edit is saved. */
   follow?(): Promise<void>;
 }
@@ -36,13 +50,30 @@ const faceGeoms = {
   async look(photo: ImageData, turn: Rotation) {
     const faces = computeFaceGeoms(photo, counters.previewSessionId, turn);
     facesIn.set(photo, faces);
-    const all = keepFaceNumbers(await faces, state.faceGeoms ?? []);
-    return all.length > 0 ? all : null;
+    const found = await faces;
+    const numbered = keepFaceNumbers(
+      found,
+      state.faceGeoms ?? [],
+      photo,
+      state.geometry.rotation,
+      isFaceHeld,
+    );
+    const wasTurned = turn !== state.geometry.rotation && numbered.faces.some(liesNow);
+    return numbered.faces.length > 0 && !wasTurned ? numbered : null;
   },
-  adopt(faces: FaceGeom[]) {
+  adopt({ faces, ...numbers }: NumberedFaces) {
+    renumberFaces(numbers);
     state.faceGeoms = faces;
     nameAwaitedFaces(faces);
     counters.geometryRevision++;
+  },
+  /** All of them were misread, such as in a tree. */
+  async forget() {
+    if (!state.faceGeoms?.length) return false;
+    renumberFaces({ gone: [...state.faceGeoms.keys()], misread: [] });
+    state.faceGeoms = null;
+    await api.editor.setFaceGeoms([], currentGeometryBinding() ?? undefined);
+    return true;
   },
   async follow() {
     const current = sameNavigation();
@@ -51,7 +82,9 @@ const faceGeoms = {
     chooseFaceToReshape();
     void handRests().then(() => (current() ? prefetchHairMatteBestEffort() : undefined));
   },
-} satisfies Detector<FaceGeom[]>;
+} satisfies Detector<NumberedFaces>;
+
+const liesNow = (face: FaceGeom) => isDoubtful(face, previewSize(), state.geometry.rotation);
 
 /** Who looks for the body wants to know how many people there are. */
 const facesIn = new WeakMap<ImageData, Promise<FaceGeom[]>>();
@@ -60,8 +93,8 @@ const bodyPose: Detector<NonNullable<typeof portrait.bodyPose>> = {
   name: 'bodyPose',
   finding: 'pose',
   async look(photo, turn) {
-    const faces = await facesIn.get(photo)?.catch(() => null);
-    return computeBodyPoseGeom(photo, turn, faces ?? state.faceGeoms ?? []);
+    const faces = (await facesIn.get(photo)?.catch(() => null)) ?? state.faceGeoms ?? [];
+    return computeBodyPoseGeom(photo, turnToFaces(faces, photo) ?? turn, faces);
   },
   adopt(pose) {
     portrait.bodyPose = pose;
@@ -112,8 +145,16 @@ export async function ensureFaceGeoms({ force = false }: { force?: boolean } = {
   if (current()) await faceGeoms.follow();
 }
 
-/** After a turn: nobody is found who lies on their side. */
-export function lookAgainWhereNobodyWas() {
+/** Who was found lying may have been misread. Answers whether there is anybody to look at again. */
+export function lookAgainAtDoubtfulFaces(): boolean {
+  const isNeeded = state.faceGeomsStatus === 'ready' && state.faceGeoms!.some(liesNow);
+  if (isNeeded) void detect(faceGeoms);
+  return isNeeded;
+}
+
+/** Nobody is found who lies on their side. */
+export function lookAgainAfterTurn() {
+  lookAgainAtDoubtfulFaces();
   for (const detector of [skinAlpha, faceGeoms, bodyPose]) {
     if (state[`${detector.name}Status`] === 'empty') void detect(detector as Detector<unknown>);
   }
@@ -168,17 +209,20 @@ async function detect<Found>(detector: Detector<Found>) {
       found = await detector.look(photo, turn);
       if (!current()) return;
     } while (!found && turn !== state.geometry.rotation);
-    if (!found) return tell(name, 'empty');
-
-    detector.adopt(found);
-    markPortraitMainStale();
-    // A session that takes over just now gets it all before its first frame.
-    await syncPortraitCachesToMain().catch((failure) => {
-      if (!isOvertaken(failure)) throw failure;
-    });
-    if (!current()) return;
-    tell(name, 'ready');
-    await detector.follow?.();
+    if (!found) {
+      tell(name, 'empty');
+      if (!(await detector.forget?.())) return;
+    } else {
+      detector.adopt(found);
+      markPortraitMainStale();
+      // A session that takes over just now gets it all before its first frame.
+      await syncPortraitCachesToMain().catch((failure) => {
+        if (!isOvertaken(failure)) throw failure;
+      });
+      if (!current()) return;
+      tell(name, 'ready');
+      await detector.follow?.();
+    }
     if (!current()) return;
     flushCurrentPhotoEdits();
     if (neededFindings(state.params!).includes(detector.finding)) await renderOnceMore();

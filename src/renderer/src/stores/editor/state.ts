@@ -21,7 +21,7 @@ import {
 } from '#shared/local-adjustment';
 import type { PhotoSwitchPhase } from '#shared/photo-switch-status';
 import type { PreviewPass } from '#shared/portrait-geometry-protocol';
-import type { ProcessParams, SkyReplacePreset } from '#shared/process-params';
+import type { FaceReshapePersonGroup, ProcessParams, SkyReplacePreset } from '#shared/process-params';
 import type { Rect } from '#shared/rect';
 
 export type EditorStatus = 'idle' | 'loading' | 'rendering' | 'ready' | 'error';
@@ -104,6 +104,8 @@ const untilNextPhoto = {
 
   faceGeoms: null as readonly FaceGeom[] | null,
   awaitedFaces: undefined as AwaitedFaces | undefined,
+  /** Which of the faces' tags the classifier gave, by their numbers; null in edits from before this was kept. */
+  foundFaceGroups: null as Readonly<Record<string, FaceReshapePersonGroup>> | null,
   faceIdOverlayOpen: false,
   faceIdSelectedIndex: null as number | null,
   faceGroupTagStatus: 'idle' as 'idle' | 'running' | 'ready' | 'error',
