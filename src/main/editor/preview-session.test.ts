@@ -13,6 +13,7 @@ import type { PreviewOpenResult } from '#shared/preview-session-types';
 import type { ProcessParams } from '#shared/process-params';
 import type { ShellFolders } from '#shell/port';
 import { writeDng } from '../../../tests/support/dng';
+import { faceMesh } from '../../../tests/support/face-mesh';
 import * as host from './decode-preview-process-host';
 import { clearDecodedPreviewCache } from './decoded-preview-cache';
 import { finders } from './findings/finders';
@@ -464,6 +465,24 @@ test('what the page found in a photo stays with it and never lands on another on
   expect(second.previewSessionId).not.toBe(first.previewSessionId);
   await session.openPreview(photos[0], 1920);
   expect(activeSession()!.findings.known).toMatchObject({ skinByColour: { width: 2 }, faces: [face] });
+});
+
+test('skin that the page has told counts where the model for people sees nobody, but for eyes and lips', async () => {
+  const path = join(folder, 'skin.png');
+  const background = { r: 199, g: 153, b: 133 };
+  await sharp({ create: { width: 128, height: 128, channels: 3, background } }).png().toFile(path);
+  const opened = await session.openPreview(path);
+  const face = faceMesh(opened, { x: 64, y: 64, width: 70 });
+  session.setSkinAlpha(new Float32Array(32 * 32).fill(1), 32, 32, opened.previewSessionId);
+  session.setFaceGeoms([face], request(opened).geometry);
+  const { pixels } = await session.renderPreview(edit({ skinWhitenStrength: 1 }), request(opened));
+  const changeAt = (landmark: number) => {
+    const [x, y] = [0, 1].map((axis) => Math.round(128 * face.landmarks[2 * landmark + axis]));
+    return pixels[4 * (128 * y + x) + 1] - background.g;
+  };
+  const [forehead, lip, ...eyes] = [151, 13, 468, 473].map(changeAt);
+  expect(forehead).toBeGreaterThan(10);
+  for (const change of [lip, ...eyes]) expect(Math.abs(change)).toBeLessThanOrEqual(2);
 });
 
 test('data that fits no photo is refused before anything of it is kept', async () => {

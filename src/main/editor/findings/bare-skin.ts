@@ -33,7 +33,9 @@ export const bareSkin: Finder<'bareSkin'> = {
     if (skin === undefined) throw new Error('skin is not known');
     if (!skin) return null;
     const { rgb, width, height } = await fitFrame(photo, LONG_EDGE);
-    return refineMask(rgb, width, height, withoutFeatures(skin, faces ?? [], faceBoxes ?? []));
+    const without = (grid: SkinAlphaGridLike) => withoutFeatures(grid, faces ?? [], faceBoxes ?? []);
+    // Where lips or eyes have nearly the colour of skin, the finer mask takes them in again.
+    return without(await refineMask(rgb, width, height, without(skin)));
   },
 };
 
