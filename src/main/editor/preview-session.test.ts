@@ -470,7 +470,9 @@ test('what the page found in a photo stays with it and never lands on another on
 test('skin that the page has told counts where the model for people sees nobody, but for eyes and lips', async () => {
   const path = join(folder, 'skin.png');
   const background = { r: 199, g: 153, b: 133 };
-  await sharp({ create: { width: 128, height: 128, channels: 3, background } }).png().toFile(path);
+  await sharp({ create: { width: 128, height: 128, channels: 3, background } })
+    .png()
+    .toFile(path);
   const opened = await session.openPreview(path);
   const face = faceMesh(opened, { x: 64, y: 64, width: 70 });
   session.setSkinAlpha(new Float32Array(32 * 32).fill(1), 32, 32, opened.previewSessionId);

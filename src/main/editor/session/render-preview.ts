@@ -15,12 +15,12 @@ import { safetyProfileForAutoColorBase } from '../color-grade-safety';
 import { lensCorrectWarning } from '../decode-raw';
 import { buildDragProxyFromRgb } from '../drag-proxy';
 import { placementOf } from '../geometry';
+import { KEPT_SKY } from '../kept-sky';
 import { formsOfPhoto } from '../large-forms';
 import { quantizeSrgbToRgba8OffMain } from '../quantize-rgba-worker-host';
 import { gradeToRgba } from '../render-common';
 import { isRenderRequestCurrent, noteDrag, noteRenderRequestStarted } from '../render-request-state';
 import type { EditContext } from '../stages/apply-edit';
-import { LACKED_SKY } from '../stages/image';
 import { ensureFindings } from './mattes';
 import { activeSession, NO_SESSION, sessionFor, type DragProxy, type Session } from './state';
 
@@ -122,15 +122,14 @@ async function findForFrame(session: Session, params: ProcessParams, deferHeavyM
 /** Most of what a frame lacks is on its way. What nobody could find won't come; of the sky, more is known. */
 const lackedForGood = ({ findings }: Session, params: ProcessParams, lacked: readonly string[]) =>
   neededFindings(params).some((name) => !isOfSky(name) && findings.failureOf(name))
-    ? lacked.filter((text) => text !== LACKED_SKY)
+    ? lacked.filter((text) => text !== KEPT_SKY.noMatte)
     : [];
 
 function whyNoSky({ findings }: Session): string | false {
   const failure = findings.failureOf('sky');
   if (!failure) return false;
-  if (errorCode(failure) === 'AI_MODEL_MISSING') return '换天空未生效：模型文件缺失';
-  const cannotStart = /ENOENT|failed to spawn/.test(String(failure));
-  return `换天空未生效：${cannotStart ? '安装包缺少独立 Node 运行时' : '天空识别失败'}`;
+  if (errorCode(failure) === 'AI_MODEL_MISSING') return KEPT_SKY.noModel;
+  return /ENOENT|failed to spawn/.test(String(failure)) ? KEPT_SKY.noRuntime : KEPT_SKY.failed;
 }
 
 interface Pass extends Partial<Pick<RenderRequest, 'previewPass' | 'reshapeEngine' | 'displayGeometry'>> {

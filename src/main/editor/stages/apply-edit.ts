@@ -85,8 +85,6 @@ export async function applyEdit(
   let pixels: Rgba | undefined;
   for (const stage of STAGES.slice(next)) {
     context.signal?.throwIfAborted();
-    const inVain = stage.inVain?.(params, context.findings);
-    if (inVain) told = { ...told, warnings: [...told.warnings, inVain] };
     if (isAtWork(stage, params, context)) {
       context.rgba = stage === last && !wanted && !cache ? rgba : undefined;
       const { rgb: before, owned } = frame;
@@ -117,8 +115,11 @@ export async function applyEdit(
       frame.owned = false;
     }
   }
+  // Not kept with the outputs: a stage without work has none of its own.
+  const inVain = STAGES.flatMap((stage) => stage.inVain?.(params, context.findings) ?? []);
+  const warnings = [...told.warnings, ...inVain];
   const skipped = new Set(STAGES.slice(0, next).map(({ name }) => name));
-  return { ...frame, ...told, pixels, times, metrics, skipped };
+  return { ...frame, ...told, warnings, pixels, times, metrics, skipped };
 }
 
 /** How many pixels of the frame the edit looks beyond the part that it writes. Each stage writes what later ones look at. */

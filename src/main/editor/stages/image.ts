@@ -2,24 +2,32 @@ import { changeBackground, type BackgroundEdit } from '#pellux-native';
 import { compose } from '#shared/affine-map';
 import type { FindingName } from '#shared/findings';
 import type { MatteBorder } from '#shared/matte-types';
-import { extractImageBeautifyParams, replacesSky, type ProcessParams } from '#shared/process-params';
+import {
+  extractImageBeautifyParams,
+  replacesSky,
+  wantsUnknownSky,
+  type ProcessParams,
+} from '#shared/process-params';
 import { stageEntry } from '#shared/stages';
 import { fillOf, grainReach, skyOf, type Downwards } from '../image-beautify';
+import { KEPT_SKY } from '../kept-sky';
 import { gradedAlong } from './graded-along';
 import type { RenderContext, Stage } from './stage';
 
-/** Whoever knows why the sky wasn't found tells that in its place. */
-export const LACKED_SKY = '换天空未生效：遮罩不可用';
 const LACKED: Partial<Record<FindingName, string>> = {
   person: '背景处理未生效：遮罩不可用',
   backdrop: '背景处理未生效：遮罩不可用',
-  sky: LACKED_SKY,
+  // Whoever knows why it wasn't found tells that in its place.
+  sky: KEPT_SKY.noMatte,
 };
 
 export const imageStage: Stage = {
   reach: ({ bgCleanupStrength = 0 }) => (bgCleanupStrength > 0 ? grainReach : 0),
   reads: (params, context) => replacesSky(params) && downOf(context),
-  inVain: (params, { sky }) => (replacesSky(params) && sky === null ? '换天空未生效：未检测到天空' : null),
+  inVain(params, { sky }) {
+    if (wantsUnknownSky(params)) return KEPT_SKY.unknown;
+    return replacesSky(params) && sky === null ? KEPT_SKY.notThere : null;
+  },
   async run({ rgb, width, height, owned }, params, context) {
     const { findings, photoToBuffer, signal, background, takeSpare } = context;
     const edit = await editOf(params, context);

@@ -52,6 +52,12 @@ test.each<[string, Partial<ProcessParams>, Findings, string[]]>([
     { sky: null, skyBorder: null, person: null },
     ['换天空未生效：未检测到天空'],
   ],
+  [
+    'a sky that only a later version knows',
+    { skyReplacePreset: 'aurora' as never, skyReplaceStrength: 0.8 },
+    { person: null },
+    ['换天空未生效：当前版本没有这款天空'],
+  ],
   ['a layer that changes nothing yet', { localAdjustments: [layer] }, {}, []],
   [
     'a layer that does',
