@@ -1,4 +1,5 @@
 import type { RawDecodeOptions } from './editor-types';
+import type { NormRect } from './face-geom';
 import type { LightCorrection } from './light-correction';
 import type { RgbFrame } from './pixel-frames';
 
@@ -71,4 +72,6 @@ export interface ClickableThings {
   embeddings: Float32Array;
   embeddingDims: number[];
   letterbox: SamLetterbox;
+  /** A click on a person means nobody else. */
+  faces?: readonly NormRect[];
 }

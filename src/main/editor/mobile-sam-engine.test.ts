@@ -1,4 +1,6 @@
+import sharp from 'sharp';
 import { expect, test } from 'vitest';
+import type { NormRect } from '#shared/face-geom';
 import { drawPortrait } from '../../../tests/support/portrait';
 import { mobileSamDecoderOnnxPath, mobileSamEncoderOnnxPath } from './mobile-sam';
 import {
@@ -52,4 +54,32 @@ test('a thing is selected evenly, and up to the edge of the photo', async () => 
   const selectedIn = (row: number) =>
     coat.subarray(row * width, (row + 1) * width).filter((share) => share > 0.9).length;
   expect(selectedIn(height - 1)).toBeGreaterThan(0.95 * selectedIn(height - 20));
+});
+
+test('a click on one of two people who stand close means nobody else', async () => {
+  const [width, height] = [600, 400];
+  const person = (
+    x: number,
+  ) => `<path d="M${x - 95} 400 V260 Q${x - 90} 175 ${x} 170 Q${x + 90} 175 ${x + 95} 260 V400Z"/>
+    <ellipse cx="${x}" cy="120" rx="45" ry="60"/>`;
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">
+    <rect width="100%" height="100%" fill="#d8dde0"/><g fill="#3b3f55">${person(210)}${person(390)}</g></svg>`;
+  const pixels = await sharp(Buffer.from(svg)).removeAlpha().raw().toBuffer();
+  const frame = Float32Array.from(pixels, (value) => value / 255);
+  const { embeddings, letterbox } = await encodeMobileSam(mobileSamEncoderOnnxPath(), frame, width, height);
+  const faces = [210, 390].map((x) => ({
+    left: (x - 45) / width,
+    right: (x + 45) / width,
+    top: 60 / height,
+    bottom: 180 / height,
+  }));
+  const click = async (faces: readonly NormRect[]) => {
+    const points = [{ x: 210 / width, y: 300 / height, label: 1 }] as const;
+    const { mask } = await decodeMobileSam(mobileSamDecoderOnnxPath(), embeddings, letterbox, points, faces);
+    return [210, 390].map((x) => mask[300 * width + x] > 0.5);
+  };
+  expect([await click([]), await click(faces)]).toEqual([
+    [true, true],
+    [true, false],
+  ]);
 });

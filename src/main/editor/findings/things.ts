@@ -11,12 +11,16 @@ const TIMEOUT_MS = 60_000;
 
 /** Always of the whole photo in the same size: a saved selection means the same thing on the screen and in the file. */
 export const things: Finder<'things'> = {
-  async find(photo, _known, signal) {
+  async find(photo, _known, signal, _turn, ask) {
     const { rgb, width, height } = await fitFrame(photo, SAM_CANVAS);
-    return runModelTask('encodeMobileSam', [mobileSamEncoderOnnxPath(), rgb, width, height], {
-      signal,
-      timeoutMs: TIMEOUT_MS,
-    });
+    const [seen, faces] = await Promise.all([
+      runModelTask('encodeMobileSam', [mobileSamEncoderOnnxPath(), rgb, width, height], {
+        signal,
+        timeoutMs: TIMEOUT_MS,
+      }),
+      ask('faceBoxes').catch(() => null),
+    ]);
+    return { ...seen, faces: faces ?? [] };
   },
 };
 
@@ -31,12 +35,12 @@ interface Selection {
 const selections = new WeakMap<ClickableThings, Map<string, Selection>>();
 
 export async function selectThing(
-  { embeddings, letterbox }: ClickableThings,
+  { embeddings, letterbox, faces }: ClickableThings,
   points: readonly SamPoint[],
 ): Promise<MattePlane> {
   const answer = await runModelTask(
     'decodeMobileSam',
-    [mobileSamDecoderOnnxPath(), embeddings, letterbox, points],
+    [mobileSamDecoderOnnxPath(), embeddings, letterbox, points, faces],
     { timeoutMs: TIMEOUT_MS },
   );
   return { data: answer.mask, width: answer.width, height: answer.height };
