@@ -132,6 +132,9 @@ describe.each<Turn>(['upright', 'on its side'])('a body in a photo that is %s', 
     const from = sourceOf(turn, { bodySlim: 1 });
     expect(from(0.25, 0.375).x).toBeCloseTo(0.25, 3);
     expect(from(0.29, 0.375).x).toBeGreaterThan(0.3);
+    // A jacket's hem goes with it, or it would flare.
+    const [waist, hem] = [0.375, 0.585].map((y) => from(0.29, y).x - 0.29);
+    expect(hem).toBeGreaterThan(0.5 * waist);
     // Both edges of an arm by the same.
     const [inner, outer] = [0.3, 0.315].map((x) => from(x, 0.375).x - x);
     expect(inner).toBeGreaterThan(0.008);

@@ -158,6 +158,11 @@ function seeBody(pose: BodyPoseGeom, aspect: number): Body {
   return { aspect, joint, spine, torso: spine && seeTorso(joint, spine, limbs), limbs, height };
 }
 
+/** The background that gives way, in times of what is gone: the narrower it is, the less of a room bends. */
+const STRIP = 2.5;
+/** In half-widths. */
+const LEAST_STRIP = 0.2;
+
 /**
  * What lies at a distance from a middle line, once the `share` of the half-width is gone. What hangs beside it, as far
  * as `carried`, moves along unchanged; beyond it the background gives way until all lies still. Both are in half-widths.
@@ -178,15 +183,24 @@ function squeeze(
   const start = narrow + carried * halfWidth;
   if (distance <= start) return Math.sign(aside) * most;
   const passed = groundTo(distance) - groundTo(start);
-  return Math.sign(aside) * most * (1 - smoothstep(0, still * halfWidth - start, passed));
+  const strip = Math.min(still * halfWidth - start, Math.max(LEAST_STRIP * halfWidth, STRIP * most));
+  return Math.sign(aside) * most * (1 - smoothstep(0, strip, passed));
 }
 
 const MAX_SLIM_RATIO = 0.28;
 /** Of the torso's half-width: an arm that hangs beside it. */
 const ARM = 0.45;
 
-/** Along the torso, 0 at the shoulders and 1 at the hips: the waist gets slim, shoulders and legs stay. */
-const zoneFactor = (along: number) => smoothstep(0, 0.3, along) * (1 - smoothstep(0.7, 1.55, along));
+/** Where a torso's narrowing ends, in its own lengths: by the knees, or without joints a little below the hips. */
+const KNEES = 1.95;
+const BELOW_HIPS = 1.55;
+
+/**
+ * Along the torso, 0 at the shoulders and 1 at the hips: the waist gets slim, shoulders and legs stay. A jacket's hem
+ * goes with the waist, or it would flare like a bell.
+ */
+const zoneFactor = (along: number, full: number, end: number) =>
+  smoothstep(0, 0.3, along) * (1 - smoothstep(full, end, along));
 
 interface Torso {
   down: Point;
@@ -222,8 +236,9 @@ function seeTorso(
 }
 
 function slimTorso(pose: BodyPoseGeom, { aspect, spine, torso }: Body, strength: number): Part | null {
-  const share = (along: number) => strength * MAX_SLIM_RATIO * zoneFactor(along);
-  if (!spine || !torso) return slimRows(pose, aspect, share);
+  const most = strength * MAX_SLIM_RATIO;
+  if (!spine || !torso) return slimRows(pose, aspect, (along) => most * zoneFactor(along, 0.7, BELOW_HIPS));
+  const share = (along: number) => most * zoneFactor(along, 0.9, KNEES);
   const { from, to, length } = spine;
   const { down, across, shoulders, hips, widest, groundTo } = torso;
   return {
@@ -239,15 +254,16 @@ function slimTorso(pose: BodyPoseGeom, { aspect, spine, torso }: Body, strength:
       );
       return { x: moved * across.x, y: moved * across.y };
     },
-    within: boxOf([from, add(to, { x: 0.55 * length * down.x, y: 0.55 * length * down.y })], widest),
+    within: boxOf(
+      [from, add(to, { x: (KNEES - 1) * length * down.x, y: (KNEES - 1) * length * down.y })],
+      widest,
+    ),
   };
 }
 
 /** Cells down the torso, and from its middle outwards. */
 const DOWN = 48;
 const OUT = 64;
-/** Where a torso's narrowing ends, in its own lengths. */
-const LOWEST = 1.55;
 
 /**
  * How far it is from the torso's middle to a place beside it, without the arms on the way: those keep their width, and
@@ -264,7 +280,7 @@ function groundBeside(
   const wayBeside = (side: number): MattePlane => {
     const way = new Float32Array((DOWN + 1) * (OUT + 1));
     for (let row = 0; row <= DOWN; row++) {
-      const y = (row / DOWN) * LOWEST * length;
+      const y = (row / DOWN) * KNEES * length;
       for (let column = 0, at = row * (OUT + 1); column < OUT; column++, at++) {
         const x = side * (column + 0.5) * step;
         const place = { x: from.x + x * across.x + y * down.x, y: from.y + x * across.y + y * down.y };
@@ -278,7 +294,7 @@ function groundBeside(
     ways ??= [wayBeside(1), wayBeside(-1)];
     const [way, distance] = [ways[aside < 0 ? 1 : 0], Math.abs(aside)];
     const x = (distance / step + 0.5) / (OUT + 1);
-    const y = ((along / LOWEST) * DOWN + 0.5) / (DOWN + 1);
+    const y = ((along / KNEES) * DOWN + 0.5) / (DOWN + 1);
     return planeValueAt(way, x, y) + Math.max(0, distance - widest);
   };
 }
@@ -314,7 +330,7 @@ function slimRows(
       const slim = share((y - shoulderY) / (hipY - shoulderY));
       return { x: row && slim > 0 ? squeeze(x - row.middle, row.halfWidth, slim) : 0, y: 0 };
     },
-    within: { x: 0, y: shoulderY, width: aspect, height: 1.55 * (hipY - shoulderY) },
+    within: { x: 0, y: shoulderY, width: aspect, height: BELOW_HIPS * (hipY - shoulderY) },
   };
 }
 
