@@ -88,13 +88,32 @@ void dropWhatIsNoSkin(Sight& sight, float face) {
  * than that around it, most of it goes, and the colour comes back. Pores keep their contrast.
  */
 void findShine(const FacePatch& patch, const Sight& sight) {
+  const auto lumaOf = [](const Colours& of, size_t i) {
+    return luminance(of[0].values[i], of[1].values[i], of[2].values[i]);
+  };
+  // White light is as blue as it is red, and skin never is.
+  const auto colourOf = [&](const Colours& of, size_t i) {
+    return (of[0].values[i] - of[2].values[i]) / larger(lumaOf(of, i), toe);
+  };
+
   /** Stops above the level that are the face's own shape, and how much of the rest stays. */
   constexpr float shape = 0.1f, left = 0.3f;
   const float wide = 0.24f * patch.face;
   const Grid luma = luminanceOf(sight.light), rough = blurredWithin(luma, sight.weight, wide);
+  const Colours seen = blurredWithin(sight.light, sight.weight, 0.01f * patch.face);
+  // A flash makes a whole forehead shine, which is no lighter than what lies around each place in it. It is whiter than
+  // the face, unlike the side that a window lights.
   Grid dull = sight.weight;
-  for (size_t i = 0; i < dull.values.size(); i++) {
-    dull.values[i] *= 1 - 0.98f * smoothStep(0.15f, 0.5f, stopsBetween(rough.values[i], luma.values[i]));
+  // What shines counts for the face at first, too.
+  for (int look = 0; look < 2; look++) {
+    const Colours face = blurredWithin(sight.light, dull, 0.6f * patch.face);
+    for (size_t i = 0; i < dull.values.size(); i++) {
+      const float own = colourOf(face, i);
+      const float white = own > 0.1f ? smoothStep(0.17f, 0.3f, 1 - colourOf(seen, i) / own) : 0;
+      const float broad = white * smoothStep(0.1f, 0.4f, stopsBetween(lumaOf(face, i), lumaOf(seen, i)));
+      const float small = smoothStep(0.15f, 0.5f, stopsBetween(rough.values[i], luma.values[i]));
+      dull.values[i] = sight.weight.values[i] * (1 - 0.98f * larger(small, broad));
+    }
   }
   // Skin beside a shine tells best what lies under it, where there is enough of it: from afar comes other light.
   Colours level = blurredWithin(sight.light, dull, wide);
@@ -106,17 +125,12 @@ void findShine(const FacePatch& patch, const Sight& sight) {
       for (int c = 0; c < 3; c++) level[c].values[i] += (beside[c].values[i] - level[c].values[i]) * share;
     }
   }
-  const Colours seen = blurredWithin(sight.light, sight.weight, 0.01f * patch.face);
-  const auto lumaOf = [](const Colours& of, size_t i) {
-    return luminance(of[0].values[i], of[1].values[i], of[2].values[i]);
-  };
   Grid less(patch.columns, patch.rows);
   for (size_t i = 0; i < luma.values.size(); i++) {
     const float levelLuma = lumaOf(level, i), seenLuma = lumaOf(seen, i);
-    // White light is as blue as it is red, and skin never is. In a picture without colour, all that is light counts.
-    const float ownShare = (level[0].values[i] - level[2].values[i]) / larger(levelLuma, toe);
-    const float colour = (seen[0].values[i] - seen[2].values[i]) / larger(seenLuma, toe);
-    const float white = ownShare > 0.1f ? smoothStep(0.04f, 0.3f, 1 - colour / ownShare) : 1;
+    // In a picture without colour, all that is light counts.
+    const float own = colourOf(level, i);
+    const float white = own > 0.1f ? smoothStep(0.04f, 0.3f, 1 - colourOf(seen, i) / own) : 1;
     less.values[i] = larger(stopsBetween(levelLuma, seenLuma) - shape, 0) * (1 - left) * white;
   }
   less = blurredWithin(less, sight.weight, 0.03f * patch.face);
@@ -134,7 +148,7 @@ void findShine(const FacePatch& patch, const Sight& sight) {
 /** The skin under an eye comes closer to that around it, in light and in colour, and never gets darker. */
 void findDarkCircles(const FacePatch& patch, const Sight& sight) {
   /** How much of the difference goes: without any, a face looks flat. */
-  constexpr float most = 0.8f;
+  constexpr float most = 0.9f;
   Grid below(patch.columns, patch.rows), around = sight.weight;
   float eye = 1;
   for (const FacePatch::Ellipse& ellipse : patch.eyes) {
@@ -146,7 +160,7 @@ void findDarkCircles(const FacePatch& patch, const Sight& sight) {
         const float v = (y * ellipse.cosine - x * ellipse.sine) / ellipse.radiusY;
         const float away = std::sqrt(u * u + v * v);
         float& inside = below.row(row)[column];
-        inside = larger(inside, 1 - smoothStep(0.35f, 1, away));
+        inside = larger(inside, 1 - smoothStep(0.6f, 1, away));
         // The tone comes from the cheek, not from the lid.
         around.row(row)[column] *= smoothStep(0.8f, 1.1f, away) * (away < 2.5f && v < 0 ? 0.05f : 1);
       }

@@ -125,7 +125,7 @@ export function facePatches(
           const lid = (below.y - middle.y) * u - (below.x - middle.x) * v;
           const depth = lid + Math.sign(lid) * 0.22 * eye;
           const centre = { x: middle.x - v * depth, y: middle.y + u * depth };
-          return [...cell(centre), 0.68 * eye * scale, 0.4 * eye * scale, u, v];
+          return [...cell(centre), 0.95 * eye * scale, 0.5 * eye * scale, u, v];
         }),
       ),
     };
