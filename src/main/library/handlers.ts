@@ -1,4 +1,4 @@
-import { isAbsolute, join } from 'node:path';
+import { dirname, isAbsolute, join } from 'node:path';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import { fromJson } from '#shared/bridge/codec';
 import { openFolderDialogOptions } from '#shared/folder-picker-copy';
@@ -32,6 +32,8 @@ export function libraryHandlers(
   const compared = new WeakSet<LibraryPhoto>();
   /** By project, since one drive may not answer for long. */
   const comparing = createQueues<string>();
+  /** Where dialogs begin: not every system remembers it. */
+  let lastPlace = folders.pictures;
   /** Read or written last. */
   let lastList: { projectId: string; photos: readonly LibraryPhoto[] } | undefined;
 
@@ -64,13 +66,19 @@ export function libraryHandlers(
   }
 
   return {
-    'library:openFolder': () => dialogs.openFolder(openFolderDialogOptions()),
+    async 'library:openFolder'() {
+      const folder = await dialogs.openFolder({ ...openFolderDialogOptions(), startIn: lastPlace });
+      if (folder) lastPlace = dirname(folder);
+      return folder;
+    },
     async 'library:openPhotos'() {
       const paths = await dialogs.openFiles({
         title: '选择照片',
         filters: [{ name: '照片', extensions: PHOTO_EXTENSIONS }],
         multiple: true,
+        startIn: lastPlace,
       });
+      if (paths.length > 0) lastPlace = dirname(paths[0]);
       return paths.length > 0 ? runScan('resolvePaths', [paths]) : null;
     },
     'library:scanFolder': (folder) => runScan('scanFolder', [folder]),

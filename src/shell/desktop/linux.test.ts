@@ -27,3 +27,16 @@ test.each([
   const shown = () => readFileSync(join(folder, `${dialog}.shown`), 'utf8').split('\n');
   await vi.waitFor(() => expect(shown()).toContain(expected));
 });
+
+test('a folder is opened itself, and a file in its folder, also when no file manager answers', async () => {
+  vi.stubEnv('PATH', folder);
+  program('dbus-send', 1);
+  program('xdg-open', 0);
+  const opened = async (path: string) => {
+    await linuxDesktop().showItemInFolder(path);
+    return readFileSync(join(folder, 'xdg-open.shown'), 'utf8').trim();
+  };
+  expect(await opened(folder)).toBe(folder);
+  expect(await opened(join(folder, 'xdg-open'))).toBe(folder);
+  expect(readFileSync(join(folder, 'dbus-send.shown'), 'utf8')).toContain('ShowItems');
+});

@@ -1,4 +1,5 @@
 import { accessSync, constants } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -19,9 +20,11 @@ export function linuxDesktop(): Desktop {
       // The bus tool splits its lists at commas.
       const address = pathToFileURL(path).href.replaceAll(',', '%2C');
       const target = ['--dest=org.freedesktop.FileManager1', '/org/freedesktop/FileManager1'];
-      const call = ['org.freedesktop.FileManager1.ShowItems', `array:string:${address}`, 'string:'];
+      const isFolder = (await stat(path)).isDirectory();
+      const method = isFolder ? 'ShowFolders' : 'ShowItems';
+      const call = [`org.freedesktop.FileManager1.${method}`, `array:string:${address}`, 'string:'];
       await runWell('dbus-send', ['--session', '--print-reply', ...target, ...call]).catch(() =>
-        runWell('xdg-open', [dirname(path)]),
+        runWell('xdg-open', [isFolder ? path : dirname(path)]),
       );
     },
     notify(title, text) {
