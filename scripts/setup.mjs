@@ -12,6 +12,11 @@ import { takeTurn } from './take-turn.mjs';
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
+const { engines } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+const neededNode = engines.node.replace('>=', '');
+if (process.versions.node.localeCompare(neededNode, 'en', { numeric: true }) < 0)
+  stop(`Node.js ${neededNode} or newer is needed; this is ${process.versions.node}.`);
+
 const MODELS = 'resources/ci-models.manifest.json';
 
 const onPath = (...names) =>
@@ -34,11 +39,7 @@ const systemPackages = [
   ['liblensfun-data-v1', () => existsSync('/usr/share/lensfun/version_1')],
   ['libheif-dev', () => header('libheif/heif.h')],
   ['libnode-dev', () => nodeHeaders() !== null],
-  ['chromium', () => hasOwnBrowser() || onPath('chromium', 'chromium-browser')],
-  // Where the kernel keeps it from making a sandbox of its own.
-  ['chromium-sandbox', () => hasOwnBrowser() || existsSync('/usr/lib/chromium/chrome-sandbox')],
-  // The browser's own menus, and the system's dialogs, in Chinese.
-  ['chromium-l10n', () => hasOwnBrowser() || existsSync('/usr/lib/chromium/locales/zh-CN.pak')],
+  ...(packsNoBrowser() ? [] : browserPackages()),
   ['fonts-wqy-microhei', hasChineseFont],
   ['zenity', () => onPath('zenity', 'kdialog')],
   ['libnotify-bin', () => onPath('notify-send')],
@@ -46,9 +47,22 @@ const systemPackages = [
   ['patchelf', () => onPath('patchelf')],
 ];
 
-/** One that brings all its languages. */
-function hasOwnBrowser() {
-  return Boolean(process.env.PELLUX_BROWSER) || onPath('google-chrome', 'microsoft-edge');
+function browserPackages() {
+  /** One that brings all its languages. */
+  const hasOwn = () => Boolean(process.env.PELLUX_BROWSER) || onPath('google-chrome', 'microsoft-edge');
+  return [
+    ['chromium', () => hasOwn() || onPath('chromium', 'chromium-browser')],
+    // Where the kernel keeps it from making a sandbox of its own.
+    ['chromium-sandbox', () => hasOwn() || existsSync('/usr/lib/chromium/chrome-sandbox')],
+    // The browser's own menus, and the system's dialogs, in Chinese.
+    ['chromium-l10n', () => hasOwn() || existsSync('/usr/lib/chromium/locales/zh-CN.pak')],
+  ];
+}
+
+/** Ubuntu leaves its browsers to another store. */
+function packsNoBrowser() {
+  const release = '/etc/os-release';
+  return existsSync(release) && /^ID(_LIKE)?=.*ubuntu/m.test(readFileSync(release, 'utf8'));
 }
 
 function hasChineseFont() {
@@ -68,7 +82,20 @@ function nodeHeaders() {
 /** The system's packages are the machine's; all else belongs to the checkout. */
 export async function setUp() {
   await needSystemPackages(systemPackages);
-  await inTurn(48000 + (createHash('sha256').update(root).digest().readUInt16LE() % 1000), makeReady);
+  if (packsNoBrowser() && missingOf(browserPackages()).includes('chromium'))
+    console.log('The window needs a browser: please install Chromium, Google Chrome or Microsoft Edge.');
+  await inTurn(48000 + (createHash('sha256').update(root).digest().readUInt16LE() % 1000), () => {
+    makeReady();
+    if (hasMade) giveToOwner();
+  });
+}
+
+/** After one start as root, the checkout's owner could not even start it any more. */
+function giveToOwner() {
+  const { uid, gid } = statSync(root);
+  if (process.getuid?.() !== 0 || uid === 0) return;
+  const products = ['node_modules', 'native/build', 'out', 'resources'];
+  run('chown', ['--recursive', '--no-dereference', `${uid}:${gid}`, ...products]);
 }
 
 /** Takes a list as above; on other systems they are their users' own business. */
@@ -86,7 +113,7 @@ async function inTurn(port, work) {
 
 function makeReady() {
   step('npm packages', 'node_modules/.made-from', ['package-lock.json', '.npmrc'], () => {
-    run('npm', ['ci', '--silent'], { quiet: true });
+    run('npm', ['ci', '--loglevel=error'], { quiet: true });
   });
   step(
     'third-party notices',
@@ -147,6 +174,8 @@ function preparedModels() {
   return models.filter(({ npm, made }) => npm || made).map(({ path }) => path);
 }
 
+let hasMade = false;
+
 /** Makes what isn't there yet, or was made of other sources. */
 export function step(name, stamp, sources, make, products = []) {
   const madeFrom = fingerprint(sources);
@@ -154,6 +183,7 @@ export function step(name, stamp, sources, make, products = []) {
   const isComplete = products.every((path) => existsSync(join(root, path)));
   if (isComplete && existsSync(stampFile) && readFileSync(stampFile, 'utf8') === madeFrom) return;
   console.log(`Preparing: ${name}`);
+  hasMade = true;
   // What breaks off half way must not pass for what was there before.
   rmSync(stampFile, { force: true });
   make();
