@@ -94,7 +94,9 @@ export async function setUp() {
 function giveToOwner() {
   const { uid, gid } = statSync(root);
   if (process.getuid?.() !== 0 || uid === 0) return;
-  const products = ['node_modules', 'native/build', 'out', 'resources'];
+  const products = ['.cache', 'node_modules', 'native/build', 'out', 'resources'].filter((name) =>
+    existsSync(join(root, name)),
+  );
   run('chown', ['--recursive', '--no-dereference', `${uid}:${gid}`, ...products]);
 }
 
