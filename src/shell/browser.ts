@@ -46,6 +46,7 @@ export function findBrowser(): string {
   const { PELLUX_BROWSER } = process.env;
   const program = (PELLUX_BROWSER ? [PELLUX_BROWSER] : usualPlaces()).find(isProgram);
   if (program) return program;
+  if (PELLUX_BROWSER) throw new Error(`PELLUX_BROWSER 指定的浏览器不存在或无法运行：${PELLUX_BROWSER}`);
   throw new Error('没有找到可用的浏览器。请安装 Chromium、Google Chrome 或 Microsoft Edge。');
 }
 

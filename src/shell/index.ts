@@ -84,7 +84,9 @@ export async function openDesktopShell(options: ShellOptions): Promise<DesktopSh
   // Nobody is left to drive it.
   if (isDrivenByTest) process.on('disconnect', () => void end());
 
-  const tell = (text: string) => desktop.dialogs.message({ title, text, kind: 'error' }).catch(() => {});
+  /** Whoever has started it with a double click sees no terminal: without a dialog program, a notification must do. */
+  const tell = (text: string) =>
+    desktop.dialogs.message({ title, text, kind: 'error' }).catch(() => desktop.notify(title, text));
 
   async function fail(error: unknown): Promise<never> {
     if (ending) return ending;
