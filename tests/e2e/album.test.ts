@@ -5,6 +5,7 @@ import { localOriginalName } from '#shared/album-photo-names';
 import { shareAlbum, startTestService } from '../support/album-service';
 import { removeDataDir } from '../support/app';
 import { machineOf } from '../support/machine';
+import { closed } from '../support/screen';
 
 const service = await startTestService();
 afterAll(service.close);
@@ -74,6 +75,8 @@ test('photos whose folder was moved stay the same ones, and no copy of them goes
   await page.getByRole('dialog').getByRole('button', { name: /婚礼/ }).click();
   await page.getByText(`相册目录：${join(drive, '原图')}`).waitFor();
   await page.getByRole('dialog').getByRole('button', { name: '关闭' }).click();
+  // It would take the drop.
+  await closed(app);
   await app.dropFiles([backup], { x: 600, y: 400 });
   await expect.poll(() => page.getByRole('option').count()).toBe(3);
   await photo(names[1]).hover();
