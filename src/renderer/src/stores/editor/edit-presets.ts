@@ -13,6 +13,7 @@ import { fittedToPhoto, geometryForOthers } from './framing';
 import { liveParams } from './live-edit';
 import { whenEditable } from './quick-hand';
 import { state } from './state';
+import { tellDone } from './status-line';
 
 export async function applyEditPreset(presetId: string) {
   const current = sameNavigation();
@@ -45,7 +46,7 @@ async function applyPreset(preset: EditPreset) {
       },
     }),
   });
-  state.syncStatusMessage = `已应用预设「${preset.name}」`;
+  tellDone(`已应用预设「${preset.name}」`);
 }
 
 /** What the AI did not bring is by hand: the preset's colour stays whatever moves next. */

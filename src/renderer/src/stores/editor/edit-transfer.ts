@@ -23,6 +23,7 @@ import { followHeldWork, holdsWork } from './quick-hand';
 import { rawChoicesOf } from './raw-choices';
 import { renderEdit } from './render-schedule';
 import { state } from './state';
+import { tellDone } from './status-line';
 import { editTransfer, replaysAutoColor, unedited } from './transferred-edit';
 
 export interface TransferOptions {
@@ -214,9 +215,10 @@ export async function writeEditSnapshotToPhotoIds(
   const outcome = replaysAutoColor(snapshot, categories)
     ? outcomeForAll(await autoColor, targets.length)
     : undefined;
-  state.syncStatusMessage =
+  tellDone(
     report(snapshot, targets.length, categories, outcome) +
-    (withoutPartner > 0 ? `；其中 ${withoutPartner} 张没有对应的人脸，未带单人美型` : '');
+      (withoutPartner > 0 ? `；其中 ${withoutPartner} 张没有对应的人脸，未带单人美型` : ''),
+  );
   return { applied: targets.length, skipped };
 }
 

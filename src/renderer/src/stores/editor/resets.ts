@@ -9,6 +9,7 @@ import { persistCurrentPhotoEditsNow } from './edit-cache';
 import { editedPhoto, liveParams } from './live-edit';
 import { completeRawChoices } from './raw-choices';
 import { state } from './state';
+import { tellDone } from './status-line';
 
 /** Every adjustment but the geometry. */
 export async function resetParams() {
@@ -22,7 +23,7 @@ export async function resetAllEdits() {
     return;
   }
   try {
-    if (await backToDefaults({ withGeometry: true })) state.syncStatusMessage = '已重置全部修图效果';
+    if (await backToDefaults({ withGeometry: true })) tellDone('已重置全部修图效果');
   } catch (failure) {
     console.error('[editor] resetAllEdits failed:', failure);
     state.syncStatusMessage = `重置失败：${failureText(failure, '未知错误')}`;

@@ -15,6 +15,18 @@ export function scheduleClearSyncStatus(delayMs = SHOWN_MS) {
   clearTimer = setTimeout(() => (state.syncStatusMessage = editFileTrouble()), delayMs);
 }
 
+/** What was done: true until it is undone, and of no use on the next photo. */
+let done: string | null = null;
+
+export function tellDone(text: string) {
+  state.syncStatusMessage = done = text;
+}
+
+export function withdrawDone() {
+  if (done !== null && state.syncStatusMessage === done) state.syncStatusMessage = editFileTrouble();
+  done = null;
+}
+
 export function clearSyncStatusMessage() {
   state.syncStatusMessage = null;
 }

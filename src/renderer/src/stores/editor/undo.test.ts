@@ -65,6 +65,7 @@ test('a reset of everything can be taken back whole', async () => {
   void editor.undo();
   await pass(1000);
   expect(editor).toMatchObject({ params: { exposure: 0.7 }, geometry: { rotation: 90 } });
+  expect(editor.syncStatusMessage, 'no longer true').toBeNull();
   void editor.redo();
   await pass(1000);
   expect(editor).toMatchObject({ params: { exposure: 0 }, geometry: { rotation: 0 } });

@@ -8,6 +8,7 @@ import { liveDisplay } from './live-edit';
 import { replacedChoices } from './raw-choices';
 import { renderEdit } from './render-schedule';
 import { state } from './state';
+import { withdrawDone } from './status-line';
 import { captureLiveGrade, commitPendingUndo, pushed } from './undo-steps';
 
 export async function undo() {
@@ -16,6 +17,7 @@ export async function undo() {
   const now = captureLiveGrade();
   const step = state.undoStack.at(-1) ?? withoutAutoColor(now);
   if (!now || !step) return;
+  withdrawDone();
   clearPreviewScheduleTimers();
   state.undoStack = state.undoStack.slice(0, -1);
   state.redoStack = pushed(state.redoStack, { ...now, ...besidesGrade(step) });
