@@ -145,12 +145,12 @@ describe.skipIf(!hasSamples)('a wedding, from the card to the client’s link', 
       '全身美白 / 红润': '全身美白',
       脸型: '瘦脸',
       瘦身: '瘦身',
+      衣物美化: '祛细褶皱',
     };
     for (const [section, name] of Object.entries(portrait)) {
       await button(app, section).click();
       await type(app, name, 60);
     }
-    await type(app, '祛细褶皱', 60);
     await tab(app, '图像美化').click();
     await type(app, '光影均匀', 60);
 
