@@ -124,11 +124,11 @@ function endIfDone(sync: UnfinishedSync) {
 /** The user wants nothing on the photo. Without its file, the next start would take it for one that is still to get them. */
 export async function leaveSyncs(photoId: string) {
   for (const sync of unfinished.values()) {
-    await Promise.all([sync.kept, sync.end]);
+    const [isKept] = await Promise.all([sync.kept, sync.end]);
     const photos = sync.record.photos.filter(({ id }) => id !== photoId);
     if (!unfinished.has(sync.record.id) || photos.length === sync.record.photos.length) continue;
     sync.record = { ...sync.record, photos };
-    await api.editor.keepSync(sync.record);
+    if (isKept) await api.editor.keepSync(sync.record);
     sync.left.delete(photoId);
     endIfDone(sync);
   }
