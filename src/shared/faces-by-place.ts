@@ -49,10 +49,7 @@ const LARGEST_RATIO = 1.6;
  * By the number of each face of one photo, who stands in the same place in the other one; null for nobody. Two people
  * who are alone in their photos are the same, wherever they stand.
  */
-export function partnersByPlace(
-  from: readonly FacePlace[],
-  to: readonly FacePlace[],
-): readonly (number | null)[] {
+export function partnersByPlace(from: readonly FacePlace[], to: readonly FacePlace[]): FaceNumbers {
   if (from.length === 1 && to.length === 1) return [0];
   const pairs = from.flatMap((one, a) => to.map((other, b) => ({ a, b, apart: distance(one, other) })));
   const partners = from.map((): number | null => null);
@@ -72,19 +69,25 @@ function distance(one: FacePlace, other: FacePlace): number {
   return Math.hypot(along('x0', 'x1'), along('y0', 'y1'));
 }
 
-/** The same parameters for a list in which the faces have these numbers; null for those that aren't in it. */
-export function renumberFaces<Some extends Params>(params: Some, numbers: readonly (number | null)[]): Some {
-  const renumbered = <Value>(ofFaces: Record<string, Value> | null) => {
-    const left = Object.entries(ofFaces ?? {}).flatMap(([face, value]) => {
-      const number = numbers[Number(face)] ?? null;
-      return number === null ? [] : [[number, value] as const];
-    });
-    return left.length > 0 ? Object.fromEntries(left) : null;
-  };
+type FaceNumbers = readonly (number | null)[];
+
+/** What hangs on faces' numbers, for a list in which they have these; null for those that aren't in it. */
+export function renumbered<Value>(
+  ofFaces: Readonly<Record<string, Value>> | null | undefined,
+  numbers: FaceNumbers,
+): Record<string, Value> | null {
+  const left = Object.entries(ofFaces ?? {}).flatMap(([face, value]) => {
+    const number = numbers[Number(face)] ?? null;
+    return number === null ? [] : [[number, value] as const];
+  });
+  return left.length > 0 ? Object.fromEntries(left) : null;
+}
+
+export function withFaceNumbers<Some extends Params>(params: Some, numbers: FaceNumbers): Some {
   return {
     ...params,
-    perFaceReshape: renumbered(params.perFaceReshape ?? null),
-    faceGroupTags: renumbered(params.faceGroupTags ?? null),
+    perFaceReshape: renumbered(params.perFaceReshape, numbers),
+    faceGroupTags: renumbered(params.faceGroupTags, numbers),
     reshapeFaceIndex: numbers[params.reshapeFaceIndex ?? -1] ?? null,
   };
 }
@@ -110,7 +113,7 @@ export interface GivenReshaping {
 export function reshapingFor(source: ParamsOfFaces, target: ParamsOfFaces): GivenReshaping {
   const partners = partnersByPlace(source.facePlaces, target.facePlaces);
   const leavesOut = partners.some((partner, face) => partner === null && isSingledOut(source.params, face));
-  const given = renumberFaces(reshapingOf(source.params), partners);
+  const given = withFaceNumbers(reshapingOf(source.params), partners);
   if (given.reshapeTarget === 'face' && given.reshapeFaceIndex === null)
     return { params: reshapingOf(target.params), leavesOut };
 
@@ -178,5 +181,5 @@ export function nameFoundFaces<Some extends Params>(
   const partners = partnersByPlace(places, found);
   const isThere = ({ reshapeTarget, reshapeFaceIndex }: Params) =>
     reshapeTarget !== 'face' || reshapeFaceIndex == null || partners[reshapeFaceIndex] !== null;
-  return renumberFaces({ ...params, ...(isThere(params) ? {} : otherwise.find(isThere)) }, partners);
+  return withFaceNumbers({ ...params, ...(isThere(params) ? {} : otherwise.find(isThere)) }, partners);
 }

@@ -1,5 +1,5 @@
 import type { FaceGeom } from '#shared/face-geom';
-import { nameFoundFaces, placesOf } from '#shared/faces-by-place';
+import { nameFoundFaces, placesOf, renumbered, withFaceNumbers } from '#shared/faces-by-place';
 import {
   extractFaceGroupTags,
   extractFaceReshapeParams,
@@ -120,26 +120,22 @@ export function isFaceHeld(index: number): boolean {
 export function renumberFaces({ gone, misread }: Pick<NumberedFaces, 'gone' | 'misread'>) {
   if (gone.length + misread.length === 0) return;
   const found = state.foundFaceGroups;
-  const numberOf = (before: number) =>
-    gone.includes(before) ? null : before - gone.filter((other) => other < before).length;
-  const moved = <Value>(map: Record<string, Value> | null | undefined, stays: typeof isTold = () => true) =>
-    map &&
-    Object.fromEntries(
-      Object.entries(map).flatMap(([before, value]) => {
-        const number = numberOf(Number(before));
-        return number !== null && stays(before, value) ? [[number, value]] : [];
-      }),
-    );
-  const isTold = (face: string, group: unknown) =>
-    !misread.includes(Number(face)) || (found !== null && found[face] !== group);
-
+  const numbers = state.faceGeoms!.map((_, before) =>
+    gone.includes(before) ? null : before - gone.filter((other) => other < before).length,
+  );
+  const readRight = numbers.map((number, before) => (misread.includes(before) ? null : number));
+  const toldOf = (tags: Tags | null | undefined) =>
+    tags && found
+      ? Object.fromEntries(Object.entries(tags).filter(([face, group]) => found[face] !== group))
+      : {};
   learn((params) => ({
-    ...params,
-    perFaceReshape: moved(params.perFaceReshape) ?? null,
-    faceGroupTags: moved(params.faceGroupTags, isTold) ?? null,
-    reshapeFaceIndex: params.reshapeFaceIndex == null ? null : numberOf(params.reshapeFaceIndex),
+    ...withFaceNumbers(params, numbers),
+    faceGroupTags: {
+      ...renumbered(toldOf(params.faceGroupTags), numbers),
+      ...renumbered(params.faceGroupTags, readRight),
+    },
   }));
-  state.foundFaceGroups = moved(found, (face) => !misread.includes(Number(face))) ?? null;
+  state.foundFaceGroups = renumbered(found, readRight);
   state.faceIdSelectedIndex = null;
 }
 
