@@ -122,6 +122,7 @@ const EXAMPLE = {
   undoHistory: [{}],
   undoHistoryV2: [{ params: {} }],
   faceGeoms: [{}],
+  awaitedFaces: { places: [{}], otherwise: [{}] },
 };
 
 const isEdit = (stored: unknown): stored is PersistedPhotoEdit =>
