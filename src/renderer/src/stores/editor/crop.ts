@@ -50,8 +50,8 @@ const MAX_FRAMINGS = 30;
 /** A key that is held repeats faster. */
 const RUN_ENDS_MS = 600;
 
-/** What the hand is doing without a pause: that is one step. */
-let handRun: { name?: string; at: number } | null = null;
+/** What the hand is doing without a pause, and what it has led to: that is one step. */
+let handRun: { name?: string; to: EditGeometry; at: number } | null = null;
 watch(
   () => state.pointerInteractionActive,
   () => (handRun = null),
@@ -63,8 +63,9 @@ function stepTo(next: EditGeometry, run?: string): Partial<Framing> {
   const goesOn =
     run !== undefined &&
     handRun?.name === run &&
+    handRun.to === state.geometry &&
     (state.pointerInteractionActive || now - handRun.at < RUN_ENDS_MS);
-  handRun = { name: run, at: now };
+  handRun = { name: run, to: next, at: now };
   if (goesOn || JSON.stringify(next) === JSON.stringify(state.geometry)) return {};
   return {
     framingsBefore: [...state.framingsBefore, state.geometry].slice(-MAX_FRAMINGS),
@@ -72,32 +73,18 @@ function stepTo(next: EditGeometry, run?: string): Partial<Framing> {
   };
 }
 
-/** Answers whether there was anything to take back. */
-export function undoFraming(): boolean {
-  const { framingsBefore, framingsUndone, geometry } = state;
-  const before = framingsBefore.at(-1);
-  if (!before || !liveParams()) return false;
-  handRun = null;
-  reframe({
-    geometry: before,
-    framingsBefore: framingsBefore.slice(0, -1),
-    framingsUndone: [...framingsUndone, geometry],
-  });
-  return true;
-}
+type Steps = 'framingsBefore' | 'framingsUndone';
 
-export function redoFraming(): boolean {
-  const { framingsBefore, framingsUndone, geometry } = state;
-  const next = framingsUndone.at(-1);
+/** Answers whether there was a step to go. */
+const goThrough = (from: Steps, back: Steps) => (): boolean => {
+  const next = state[from].at(-1);
   if (!next || !liveParams()) return false;
-  handRun = null;
-  reframe({
-    geometry: next,
-    framingsBefore: [...framingsBefore, geometry],
-    framingsUndone: framingsUndone.slice(0, -1),
-  });
+  const steps = { [from]: state[from].slice(0, -1), [back]: [...state[back], state.geometry] };
+  reframe({ geometry: next, ...steps });
   return true;
-}
+};
+export const undoFraming = goThrough('framingsBefore', 'framingsUndone');
+export const redoFraming = goThrough('framingsUndone', 'framingsBefore');
 
 /** Crop and straightening belong to the frame as it stood. */
 function turn(degrees: number) {
