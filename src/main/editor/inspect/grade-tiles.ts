@@ -180,20 +180,23 @@ export async function gradeRect<Pixels extends Core>(
   work: TileWork<Pixels>,
 ): Promise<Pixels> {
   const kept = new Map<InspectTile, Pixels>();
-  const pieces: Piece<Pixels>[] = [];
+  const missing = missingPieces(tiles, work, kept);
+  let shown: Pixels | undefined;
+  // Each at once, so that the next one has its memory.
+  const show = (piece: Piece<Pixels>) => {
+    shown ??= emptyPixels(rect, piece, takeMemory);
+    copyPiece(piece, shown, rect);
+  };
+  for (const [tile, pixels] of kept) show(whole(tile, pixels));
   const seen = (part: InspectTile[]) => commonRect(boundsOf(part), rect);
-  for (const missing of missingPieces(tiles, work, kept)) {
-    for (const band of bandsOf(missing, (part) => work.fits?.(seen(part)) ?? true)) {
-      pieces.push(await gradePiece(seen(band), work));
+  for (const part of missing) {
+    for (const band of bandsOf(part, (some) => work.fits?.(seen(some)) ?? true)) {
+      const piece = await gradePiece(seen(band), work);
+      show(piece);
+      giveBack(piece.pixels);
     }
   }
-  const shown = pixelsOf(
-    rect,
-    [...pieces, ...[...kept].map(([tile, pixels]) => whole(tile, pixels))],
-    takeMemory,
-  );
-  for (const { pixels } of pieces) giveBack(pixels);
-  return shown;
+  return shown!;
 }
 
 /** From the top, each from its left. */
@@ -267,24 +270,33 @@ export function commonRect(a: PixelRect, b: PixelRect): PixelRect {
   };
 }
 
-/** What the rectangle shows, put together from pieces that cover it. */
-export function pixelsOf<Pixels extends Core>(
-  rect: PixelRect,
-  pieces: readonly Piece<Pixels>[],
+/** What the rectangle shows, put together from pieces that lie below it. */
+export function pixelsOf<Pixels extends Core>(rect: PixelRect, pieces: readonly Piece<Pixels>[]): Pixels {
+  const shown = emptyPixels(rect, pieces[0]);
+  for (const piece of pieces) copyPiece(piece, shown, rect);
+  return shown;
+}
+
+function emptyPixels<Pixels extends Core>(
+  { width, height }: Size,
+  { pixels }: Piece<Pixels>,
   memoryOf = (bytes: number) => new ArrayBuffer(bytes),
 ): Pixels {
-  const { width, height } = rect;
+  const Kind = pixels.constructor as PixelsKind<Pixels>;
   const length = 3 * width * height;
-  const Kind = pieces[0].pixels.constructor as PixelsKind<Pixels>;
-  const shown = new Kind(memoryOf(length * Kind.BYTES_PER_ELEMENT), 0, length);
-  for (const { pixels, placed, rect: own } of pieces) {
-    const part = commonRect(own, rect);
-    copyRect(
-      { rgb: pixels, width: placed.width },
-      { ...part, x: part.x - placed.x, y: part.y - placed.y },
-      { rgb: shown, width },
-      { x: part.x - rect.x, y: part.y - rect.y },
-    );
-  }
-  return shown;
+  return new Kind(memoryOf(length * Kind.BYTES_PER_ELEMENT), 0, length);
+}
+
+function copyPiece<Pixels extends Core>(
+  { pixels, placed, rect: own }: Piece<Pixels>,
+  shown: Pixels,
+  rect: PixelRect,
+) {
+  const part = commonRect(own, rect);
+  copyRect(
+    { rgb: pixels, width: placed.width },
+    { ...part, x: part.x - placed.x, y: part.y - placed.y },
+    { rgb: shown, width: rect.width },
+    { x: part.x - rect.x, y: part.y - rect.y },
+  );
 }
