@@ -51,6 +51,8 @@ const LARGEST_RATIO = 1.6;
  */
 export function partnersByPlace(from: readonly FacePlace[], to: readonly FacePlace[]): FaceNumbers {
   if (from.length === 1 && to.length === 1) return [0];
+  // Thousands of photos may wait for the same places.
+  if (from === to) return [...from.keys()];
   const pairs = from.flatMap((one, a) => to.map((other, b) => ({ a, b, apart: distance(one, other) })));
   const partners = from.map((): number | null => null);
   for (const { a, b, apart } of pairs.sort((one, other) => one.apart - other.apart)) {

@@ -33,9 +33,10 @@ export async function syncPortraitCachesToMain() {
   const { previewSessionId } = counters;
   if (!state.photo || !previewSessionId) return;
   const current = sameNavigation();
-  if (state.faceGeoms?.length) {
+  // Those that the session may know from before are not the ones that such an edit names.
+  if (state.faceGeoms?.length || state.awaitedFaces) {
     const binding = currentGeometryBinding();
-    await api.editor.setFaceGeoms(serializeFaceGeoms(state.faceGeoms), binding ?? undefined);
+    await api.editor.setFaceGeoms(serializeFaceGeoms(state.faceGeoms ?? []), binding ?? undefined);
     if (!current()) return;
   }
   const epoch = portrait.mainEpoch;
