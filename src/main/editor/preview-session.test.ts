@@ -15,6 +15,7 @@ import type { ShellFolders } from '#shell/port';
 import { writeDng } from '../../../tests/support/dng';
 import { faceMesh } from '../../../tests/support/face-mesh';
 import * as host from './decode-preview-process-host';
+import * as identity from './decode/decode-identity';
 import { clearDecodedPreviewCache } from './decoded-preview-cache';
 import { finders } from './findings/finders';
 import { editorHandlers } from './handlers';
@@ -25,6 +26,7 @@ import { noteRenderRequestStarted } from './render-request-state';
 import { activeSession } from './session/state';
 
 vi.mock('./decode-preview-process-host', { spy: true });
+vi.mock('./decode/decode-identity', { spy: true });
 const decode = vi.mocked(host.decodePreviewSourceIsolated);
 
 const folder = mkdtempSync(join(tmpdir(), 'pellux-session-'));
@@ -96,6 +98,15 @@ describe('opening', () => {
     }
     expect(activeSession()!.sourcePath).toBe(photos[1]);
     expect(decode.mock.calls.length).toBeLessThanOrEqual(2);
+  });
+
+  test('a photo whose drive does not answer keeps no other one waiting', async () => {
+    const away = vi.mocked(identity.identifyDecode).mockReturnValueOnce(new Promise(() => {}));
+    const silent = session.openPreview(photos[0]);
+    await vi.waitFor(() => expect(away).toHaveBeenCalled());
+    const opened = session.openPreview(photos[1]);
+    await expect(silent).rejects.toSatisfy(isStaleJobError);
+    expect(await opened).toMatchObject({ sourceWidth: 900 });
   });
 
   test('a neighbour decoded ahead opens without a decode, also while that still runs', async () => {

@@ -6,7 +6,7 @@ export const THUMB_MAX_CONCURRENT = Math.min(12, Math.max(2, availableParallelis
 export const THUMB_MAX_WAITING = 400;
 
 /** After so long, a photo's drive doesn't answer: nothing is at work on the processor. */
-const SILENT_AFTER_MS = 10_000;
+const SILENT_AFTER_MS = 2000;
 
 export class ThumbQueueOverflowError extends Error {
   override name = 'ThumbQueueOverflowError';

@@ -21,12 +21,18 @@ export interface Samples {
 /** Some cameras end their JPEGs with stray bytes, so warnings alone don't fail a photo; missing data does. */
 const CODEC_OPTIONS = { failOn: 'error' } as const;
 
-/** Goes by the content, so that a wrongly named photo opens, and nothing but a photo does. */
-export async function openPhoto(sourcePath: string): Promise<Sharp> {
+/**
+ * Goes by the content, so that a wrongly named photo opens, and nothing but a photo does. `read` may answer the file's
+ * bytes instead of its path.
+ */
+export async function openPhoto(
+  sourcePath: string,
+  read = async (path: string): Promise<string | Buffer> => path,
+): Promise<Sharp> {
   const kind = await imageKindOf(sourcePath);
   if (!kind) throw new Error('unsupported format');
   // The codec library comes without the decoder that most HEIF photos need.
-  return sharp(kind === 'heic' ? await readHeif(sourcePath) : sourcePath, CODEC_OPTIONS);
+  return sharp(await (kind === 'heic' ? readHeif : read)(sourcePath), CODEC_OPTIONS);
 }
 
 /** Upright and in full, without decoding it. */

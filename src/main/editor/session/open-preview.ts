@@ -40,9 +40,17 @@ let overtakenInARow = 0;
 
 const opens = new LatestOnlyJobQueue<OpenRequest, PreviewOpenResult>(STALE_OPEN_REQUEST, () => {
   overtakenInARow++;
+  leaveDrive();
   cancelDecodeInFlight();
   warmUpDecodeChild();
 });
+/** Another photo is opened: a drive that doesn't answer must not keep it waiting. */
+let leaveDrive = () => {};
+const unlessOvertaken = <Answer>(answer: Promise<Answer>): Promise<Answer> =>
+  new Promise((resolve, reject) => {
+    leaveDrive = () => reject(new StaleJobError());
+    answer.then(resolve, reject);
+  });
 /** Asked for and not yet settled. */
 let newestRequest: OpenRequest | null = null;
 
@@ -119,7 +127,7 @@ async function openNow(
   stillCurrent: () => boolean,
   check?: (preview: DecodedPreview) => void,
 ): Promise<PreviewOpenResult> {
-  const identity = await identify(request);
+  const identity = await unlessOvertaken(identify(request));
   leaveOtherPhotos(SCREEN, request.sourcePath);
   // Another decode of the same photo changes nothing about the next one.
   if (activeSession()?.sourcePath !== request.sourcePath) leaveOtherPhotos(AHEAD, request.sourcePath);
