@@ -91,7 +91,8 @@ export async function startApp(options: LaunchOptions = {}): Promise<StartedApp>
   });
   const exited = once(child, 'exit').then(([status]) => status as number | null);
   const results = new Map<number, (message: MessageToTest & { kind: 'result' }) => void>();
-  const tell = (message: MessageFromTest) => child.connected && child.send(message);
+  // One that was killed counts as connected for a moment; without a callback, the failure would end the test.
+  const tell = (message: MessageFromTest) => child.connected && child.send(message, () => {});
   let lastId = 0;
 
   const ready = new Promise<void>((resolve) => {

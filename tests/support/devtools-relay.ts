@@ -18,7 +18,8 @@ export async function driveWithPlaywright(app: ChildProcess, signal: AbortSignal
     server.close();
   });
   await once(server, 'listening');
-  const tell = (message: MessageFromTest) => app.connected && app.send(message);
+  // One that was killed counts as connected for a moment; without a callback, the failure would end the test.
+  const tell = (message: MessageFromTest) => app.connected && app.send(message, () => {});
   server.on('connection', (socket) => {
     tell({ kind: 'connect' });
     const unanswered = new Set<number>();
