@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { compareRuns, guardRails, verdictFor, type Metrics } from './compare-golden';
+import { compareRuns, guardRails, readRun, verdictFor, type Metrics } from './compare-golden';
 import { shortHash, writeJson } from './files';
-import { readRun, RUN_RECORD, type DoneRender, type RenderRecord, type RunRecord } from './run-record';
+import { RUN_RECORD, type DoneRender, type RenderRecord, type RunRecord } from './run-record';
 
 let folder: string;
 beforeAll(async () => {

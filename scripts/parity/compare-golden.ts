@@ -9,6 +9,9 @@ import { folderOption, inFolder, readArguments, reportsFolder, writeJson } from 
 import { buildHtml } from './report-page';
 import { lacksMask, readRun, type DoneRender, type RenderRecord, type RunRecord } from './run-record';
 
+export { buildHtml, TIER_RULES } from './report-page';
+export { readRun } from './run-record';
+
 export type Verdict = 'PASS' | 'FAIL' | 'REVIEW' | 'REVIEW-FAIL' | 'VACUOUS' | 'ERROR';
 
 type Compared = Extract<ReturnType<typeof compareRgbBuffers>, { comparable: true }>;

@@ -3,7 +3,7 @@ import { escapeHtml } from '../html';
 import type { Tier } from './charts';
 import type { ParityReport, ReportEntry, Verdict } from './compare-golden';
 
-const TIER_RULES: Record<Tier, { scope: string; line: string }> = {
+export const TIER_RULES: Record<Tier, { scope: string; line: string }> = {
   A: { scope: '核心调色（原生引擎的纯标量处理）', line: '逐像素最大差 ≤ 1/255（目标 0）' },
   B: { scope: '解码链（libvips）；ΔE00 在 1 以内肉眼难辨', line: 'ΔE00 均值 ≤ 1.0，P99 ≤ 2.0' },
   C: { scope: 'ML 抠图（需人工评审）', line: '仅报告 + 人工评审' },

@@ -9,6 +9,8 @@ import { photosFolder, readArguments, writeJson } from './files';
 import { measurePhoto } from './photo-features';
 import { assignSlots, type Candidate, type SlotPick } from './photo-slots';
 
+export { SLOTS } from './photo-slots';
+
 const RAW_EXTS = ['.cr2', '.cr3', '.arw', '.nef', '.raf', '.dng', '.orf', '.rw2'];
 const JPEG_EXTS = ['.jpg', '.jpeg', '.png', '.heic'];
 const BRANDS: Record<string, string> = {

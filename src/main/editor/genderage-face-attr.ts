@@ -7,6 +7,8 @@ import { modelPath } from '../ai/model-files';
 import { runModel } from '../ai/run-model';
 import { planarFrame } from './findings/tensors';
 
+export { mergeFaceGroupTags } from '#shared/process-params';
+
 /** In years: who is younger counts as a child. */
 export const CHILD_AGE_THRESHOLD = 13;
 

@@ -5,9 +5,9 @@ import {
   applyBackgroundReplace,
   applyImageBeautify,
   applySkyReplace,
+  refineSkyMatteGuided,
   skyReplacementCoverage,
 } from './image-beautify';
-import { refineSkyMatteGuided } from './sky-matte-repair';
 
 const WIDTH = 120;
 const HEIGHT = 80;

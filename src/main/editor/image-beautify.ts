@@ -9,6 +9,8 @@ import { BACKDROP_LONG_EDGE, boxBlurMasked, measureBackdrop, measureBorder } fro
 import { computeDragProxySize } from './drag-proxy';
 import { invertMask } from './local-mask';
 
+export { refineSkyMatteGuided } from './sky-matte-repair';
+
 export interface ImageBeautifyOptions extends ImageBeautifyProcessParams {
   personMask: Float32Array;
   maskWidth: number;

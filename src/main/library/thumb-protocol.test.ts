@@ -2,8 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { PhotoThumbRegistry } from './photo-thumb-registry';
-import { serveThumbnails } from './thumb-protocol';
+import { PhotoThumbRegistry, serveThumbnails } from './thumb-protocol';
 
 vi.mock('./library-processes', () => ({ runScan: () => new Promise(() => {}) }));
 

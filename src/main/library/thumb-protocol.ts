@@ -13,6 +13,8 @@ import {
   ThumbQueueOverflowError,
 } from './thumbnails';
 
+export { PhotoThumbRegistry } from './photo-thumb-registry';
+
 /** A drive that sleeps or is away may take minutes: what is known of its photos shows meanwhile. */
 const SLOW_DRIVE_MS = 1000;
 /** A whole gallery of such photos must leave room for scans of other drives. */

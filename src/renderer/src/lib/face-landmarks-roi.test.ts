@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { FaceGeom, NormRect } from '#shared/face-geom';
 import {
   cropUpscaleFactor,
+  dedupeNormRects,
   mapFlatLandmarksFromCrop,
   nmsFaceGeomsByCenter,
   normRectToPixelCrop,
@@ -39,6 +40,11 @@ test('heads are looked for in the upper part of the person', () => {
   expect(rounded).toEqual([
     [0.228, 0.032, 0.772, 0.457],
     [0.3, 0.053, 0.7, 0.453],
+  ]);
+  const [first, beside] = [rect(0, 0, 0.5, 0.5), rect(0.1, 0, 0.6, 0.5)];
+  expect(dedupeNormRects([rect(0, 0, 0.01, 1), first, rect(0.01, 0, 0.51, 0.5), beside])).toEqual([
+    first,
+    beside,
   ]);
 });
 

@@ -55,14 +55,14 @@ export function proposeHeadRoisFromPerson({ left, top, right, bottom }: NormRect
   );
 }
 
-const clampNormRect = ({ left, top, right, bottom }: NormRect): NormRect => ({
+export const clampNormRect = ({ left, top, right, bottom }: NormRect): NormRect => ({
   left: clamp(left, 0, 1),
   top: clamp(top, 0, 1),
   right: clamp(right, 0, 1),
   bottom: clamp(bottom, 0, 1),
 });
 
-function dedupeNormRects(rects: readonly NormRect[]): NormRect[] {
+export function dedupeNormRects(rects: readonly NormRect[]): NormRect[] {
   const kept: NormRect[] = [];
   for (const rect of rects) {
     if (widthOf(rect) < 0.02 || heightOf(rect) < 0.02) continue;

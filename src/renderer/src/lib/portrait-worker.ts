@@ -2,7 +2,7 @@ import { FaceLandmarker, ImageSegmenter, PoseLandmarker } from '@mediapipe/tasks
 import type { Rotation } from '#shared/editor-types';
 import type { MattePlane, SkinAlphaGridLike } from '#shared/matte-types';
 import type { Size } from '#shared/rect';
-import { cleanupSkinAlpha, sampleBilinear, skinColorConf } from '#shared/skin-color-voter';
+import { cleanupSkinAlpha, sampleBilinear, skinColorConf } from './skin-color-voter';
 import { cropUpscaleFactor, type PixelCrop } from './face-landmarks-roi';
 import { turnBack, turnRect } from './turned-photo';
 import { serveVision, visionModel } from './vision-tasks';

@@ -4,7 +4,7 @@ import type { FaceGeom } from '#shared/face-geom';
 import type { MattePlane } from '#shared/matte-types';
 import { planeValueAt } from '#shared/plane-value';
 import type { Size } from '#shared/rect';
-import { sampleBilinear } from '#shared/skin-color-voter';
+import { sampleBilinear } from './skin-color-voter';
 import { runPortraitVision } from './portrait-vision';
 import { computePersonMask } from './skin-alpha';
 import { turnBack, turnPoints } from './turned-photo';

@@ -1,0 +1,1 @@
+export * from '#shared/skin-color-voter';
