@@ -398,18 +398,29 @@ export function changeBackground(
   options?: FrameWorkOptions & BackgroundOptions,
 ): Promise<Float32Array>;
 
+export interface FramingOptions {
+  into?: Float32Array;
+  /** Beyond its edges a picture is black, or mirrored: for what will be bent, so that nothing black comes in. */
+  mirrored?: boolean;
+}
+
 /**
  * The part of a picture that the placement shows, as floats from 0 to 1; without one, the whole picture. The
- * samples, three a pixel, are read in place. Beyond its edges it is black, or mirrored: for what will be bent, so that
- * nothing black comes in.
+ * samples, three a pixel, are read in place.
  */
 export function framePicture(
   samples: Uint8Array | Uint16Array | Float32Array,
   width: number,
   height: number,
+  placement: FramePlacement | undefined,
+  options: AtOnce & FramingOptions,
+): Float32Array;
+export function framePicture(
+  samples: Uint8Array | Uint16Array | Float32Array,
+  width: number,
+  height: number,
   placement?: FramePlacement,
-  into?: Float32Array,
-  mirrored?: boolean,
+  options?: FramingOptions,
 ): Promise<Float32Array>;
 
 /** Fills `bytes` as `quantizeSrgbF32ToRgba8` does, or leaves the alpha out where there are three for a pixel. */

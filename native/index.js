@@ -19,7 +19,6 @@ export const {
   hasLibRaw,
   hasLensfun,
   lensfunDetail,
-  framePicture,
   quantizeRgba,
   packFrame,
   packPixels,
@@ -81,6 +80,8 @@ export function findClothFolds(rgb, width, height, patch, { atOnce = false } = {
   return atOnce ? correction(cells) : cells.then(correction);
 }
 
+export const framePicture = (samples, width, height, placement, { into, mirrored, atOnce } = {}) =>
+  engine.framePicture(samples, width, height, placement, into, mirrored, atOnce);
 export const maskRange = (rgb, mask, range, { atOnce } = {}) => engine.maskRange(rgb, mask, range, atOnce);
 export const drawStrokes = (strokes, plane, width, height, { atOnce } = {}) =>
   engine.drawStrokes(strokes, plane, width, height, atOnce);

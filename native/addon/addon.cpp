@@ -353,13 +353,13 @@ struct PictureCall {
   explicit PictureCall(const Napi::CallbackInfo& info)
       : env(info.Env()), width(info[1].ToNumber()), height(info[2].ToNumber()), samples(info[0].As<Napi::TypedArray>()) {}
 
-  /** `pass(picture, pixels)` fills the frame, which the promise answers. */
+  /** `pass(picture, pixels)` fills the frame, which is answered, or the promise of it. */
   template <class MakePass>
-  Napi::Value start(Napi::Float32Array frame, MakePass pass) const {
+  Napi::Value start(Napi::Float32Array frame, MakePass pass, bool atOnce = false) const {
     if (frame.ArrayBuffer() == samples.ArrayBuffer()) throw Napi::TypeError::New(env, "A picture can't be its frame");
     const Pass made =
         withPicture(samples, width, height, [&](auto picture) { return pass(picture, frame.Data()); });
-    return fill(frame, {made}, {samples});
+    return fill(frame, {made}, {samples}, atOnce);
   }
 
   Napi::Env env;
@@ -367,7 +367,7 @@ struct PictureCall {
   Napi::TypedArray samples;
 };
 
-/** (samples, width, height, placement, into?, mirrored?) → the promise of the picture's frame. */
+/** (samples, width, height, placement, into?, mirrored?, at once?) → the picture's frame or the promise of it. */
 Napi::Value framePicture(const Napi::CallbackInfo& info) {
   const PictureCall call(info);
   const Placement placement = readPlacement(info[3], call.width, call.height);
@@ -375,7 +375,9 @@ Napi::Value framePicture(const Napi::CallbackInfo& info) {
   const Napi::Float32Array frame =
       info[4].IsUndefined() ? newPixels(call.env, size_t(3) * width * height) : readPixels(info[4], width, height);
   const Beyond beyond = info[5].ToBoolean() ? Beyond::mirrored : Beyond::black;
-  return call.start(frame, [&](auto picture, float* framed) { return framingPass(picture, framed, placement, beyond); });
+  return call.start(
+      frame, [&](auto picture, float* framed) { return framingPass(picture, framed, placement, beyond); },
+      info[6].ToBoolean());
 }
 
 /** (rgb, rgba or rgb bytes) → the promise of the latter, filled. */

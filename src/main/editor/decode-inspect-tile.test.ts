@@ -37,7 +37,7 @@ test('a photo read in parts is the one read whole, however it is turned and cut'
     });
     if (!decoded.ok) throw new Error(decoded.reason);
     const { image, maxTileBytes } = decoded;
-    const framed = decodedRgbToUint8(await applyGeometry(whole.rgb, width, height, geometry));
+    const framed = decodedRgbToUint8(applyGeometry(whole.rgb, width, height, geometry));
     expect([image.width, image.height]).toEqual([framed.width, framed.height]);
     const seen = ({ rgb }: typeof image) => extractRgbRect(rgb, framed.width, framed.height, viewport);
     expect(seen(image), JSON.stringify(framing)).toEqual(seen(framed));

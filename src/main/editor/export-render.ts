@@ -94,7 +94,7 @@ async function readFramed(
     const length = 3 * width * height;
     const into = new Float32Array(memory(0, 4 * length), 0, length);
     return {
-      samples: await framePicture(samples, source.width, source.height, placement, into, true),
+      samples: await framePicture(samples, source.width, source.height, placement, { into, mirrored: true }),
       width,
       height,
     };

@@ -6,17 +6,17 @@ import type { RgbFrame } from '#shared/pixel-frames';
 import type { Size } from '#shared/rect';
 
 /** The picture as the user framed it: turned, straightened, cropped. Without any of it, the very buffer given. */
-export async function applyGeometry(
+export function applyGeometry(
   rgb: Float32Array,
   width: number,
   height: number,
   geometry: EditGeometry,
-): Promise<RgbFrame> {
+): RgbFrame {
   const { rotation, straightenDeg, crop } = geometry;
   if (rotation === 0 && !straightenDeg && !crop) return { rgb, width, height };
   const placement = placementOf({ width, height }, geometry);
   return {
-    rgb: await framePicture(rgb, width, height, placement),
+    rgb: framePicture(rgb, width, height, placement, { atOnce: true }),
     width: placement.frameWidth,
     height: placement.frameHeight,
   };

@@ -51,7 +51,7 @@ export async function computePartsOfGroup(
   if (views.length === 0) return whole;
   const looks = [{ x: 0, y: 0, width: 1, height: 1, parts: whole }];
   for (const view of views) {
-    const crop = await applyGeometry(rgb, width, height, { ...defaultGeometry(), crop: view });
+    const crop = applyGeometry(rgb, width, height, { ...defaultGeometry(), crop: view });
     looks.push({ ...view, parts: await computePersonParts(onnxPath, crop.rgb, crop.width, crop.height) });
   }
   const names = Object.keys(whole) as (keyof PersonParts)[];

@@ -57,7 +57,7 @@ const crop = { x: 0.1, y: 0.2, width: 0.7, height: 0.7 };
 /** The same part of the photo, graded as a file is. */
 async function fromWhole(params: Partial<ProcessParams>, framing: EditGeometry, part: PixelRect) {
   const whole = await decodeFullResSource(photo);
-  const framed = await applyGeometry(whole.rgb, whole.width, whole.height, framing);
+  const framed = applyGeometry(whole.rgb, whole.width, whole.height, framing);
   const placement = {
     ...placementOf(framed, defaultGeometry()),
     sourceLongEdge: Math.max(whole.width, whole.height),

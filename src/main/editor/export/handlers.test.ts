@@ -561,7 +561,7 @@ test.each<Partial<EditGeometry>>([
     { length: 3 * width * height },
     (_, i) => pixels[4 * Math.floor(i / 3) + (i % 3)],
   );
-  const screen = await applyGeometry(rgb, width, height, geometry(framing));
+  const screen = applyGeometry(rgb, width, height, geometry(framing));
   expect([file.width, file.height]).toEqual([screen.width, screen.height]);
   const apart = screen.rgb.map((value, i) => Math.abs(value - file.pixels[4 * Math.floor(i / 3) + (i % 3)]));
   expect(apart.every((value) => value < 2)).toBe(true);

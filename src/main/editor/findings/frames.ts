@@ -1,10 +1,10 @@
-import { shrinkPicture } from '#pellux-native';
-import type { Rotation } from '#shared/editor-types';
+import { framePicture, shrinkPicture } from '#pellux-native';
+import { defaultGeometry, type Rotation } from '#shared/editor-types';
 import type { MattePlane } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import type { Samples } from '../decode/photo-codec';
 import { computeDragProxySize } from '../drag-proxy';
-import { rotateRgb } from '../geometry';
+import { placementOf } from '../geometry';
 
 /** Within a long edge; floats that fit are answered as they are. */
 export async function fitFrame(picture: Samples | RgbFrame, longEdge: number): Promise<RgbFrame> {
@@ -16,8 +16,12 @@ export async function fitFrame(picture: Samples | RgbFrame, longEdge: number): P
   return { rgb, width: size.width, height: size.height };
 }
 
-export const turnFrame = ({ rgb, width, height }: RgbFrame, turn: Rotation): Promise<RgbFrame> =>
-  rotateRgb(rgb, width, height, turn);
+export async function turnFrame(frame: RgbFrame, turn: Rotation): Promise<RgbFrame> {
+  if (turn === 0) return frame;
+  const placement = placementOf(frame, { ...defaultGeometry(), rotation: turn });
+  const rgb = await framePicture(frame.rgb, frame.width, frame.height, placement);
+  return { rgb, width: placement.frameWidth, height: placement.frameHeight };
+}
 
 /** What was found in a frame that was turned for it, as it lies in the frame itself. */
 export function turnPlaneBack({ data, width, height }: MattePlane, turn: Rotation): MattePlane {

@@ -44,7 +44,7 @@ export function framedFile(
       const toFrame = compose(toUpright, patchToDisplayedRect({ x: 0, y: 0 }, rect, source, geometry));
       const placement = { frameWidth: rect.width, frameHeight: rect.height, toFrame };
       const into = takeFrame({ length: 3 * rect.width * rect.height });
-      return framePicture(samples, width, height, placement, into, true);
+      return framePicture(samples, width, height, placement, { into, mirrored: true });
     },
   };
 }

@@ -136,7 +136,7 @@ async function cutOut(frame: StageFrame, { x, y, width, height }: Rect, context:
   const { placement, takeSpare } = context;
   const cut = { frameWidth: width, frameHeight: height, toFrame: translation(-x, -y) };
   const into = takeSpare?.(frame.rgb)?.subarray(0, 3 * width * height);
-  const rgb = await framePicture(frame.rgb, frame.width, frame.height, cut, into);
+  const rgb = await framePicture(frame.rgb, frame.width, frame.height, cut, { into });
   Object.assign(frame, { rgb, width, height, owned: true });
   context.photoToBuffer = compose(context.photoToBuffer, cut.toFrame);
   if (placement) context.placement = { ...placement, toFrame: compose(translation(x, y), placement.toFrame) };

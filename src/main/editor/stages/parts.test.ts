@@ -52,7 +52,7 @@ test.each<[StageName, Partial<ProcessParams>]>([
 
   /** The stage's frame of the photo as the edit shows it. */
   const run = async (geometry: EditGeometry) => {
-    const frame = await applyGeometry(rgb, PHOTO.width, PHOTO.height, geometry);
+    const frame = applyGeometry(rgb, PHOTO.width, PHOTO.height, geometry);
     const context: RenderContext = {
       ...wholePhoto(frame),
       findings: findings.known,
