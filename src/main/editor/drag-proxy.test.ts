@@ -1,10 +1,17 @@
 import { expect, test } from 'vitest';
-import { computeDragProxySize, downscaleRgbFloat32, upscaleRgbaNearest } from './drag-proxy';
+import {
+  buildDragProxyFromRgb,
+  computeDragProxySize,
+  downscaleRgbFloat32,
+  upscaleRgbaNearest,
+} from './drag-proxy';
 
 test('the proxy keeps the proportions and is never enlarged', () => {
   expect(computeDragProxySize(1600, 1200, 640)).toEqual({ width: 640, height: 480, scale: 0.4 });
   expect(computeDragProxySize(640, 480, 640)).toEqual({ width: 640, height: 480, scale: 1 });
   expect(computeDragProxySize(4000, 2, 640)).toMatchObject({ width: 640, height: 1 });
+  const proxy = buildDragProxyFromRgb(new Float32Array(1600 * 1200 * 3).fill(0.5), 1600, 1200);
+  expect([proxy.width, proxy.height, proxy.rgb.length]).toEqual([640, 480, 640 * 480 * 3]);
 });
 
 test('each pixel is the mean of what it covers, also where that ends inside a pixel', () => {

@@ -1,4 +1,4 @@
-import { shrinkFrame, shrinkPicture } from '#pellux-native';
+import { shrinkFrame } from '#pellux-native';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { DRAG_PROXY_LONG_EDGE } from '#shared/preview-stage';
 
@@ -18,17 +18,14 @@ export function computeDragProxySize(width: number, height: number, longEdge: nu
   return { width: scaled(width), height: scaled(height), scale };
 }
 
-export async function buildDragProxyFromRgb(
-  rgb: Float32Array,
-  width: number,
-  height: number,
-): Promise<DragProxy> {
-  const { scale, ...size } = computeDragProxySize(width, height, DRAG_PROXY_LONG_EDGE);
-  return {
-    ...size,
-    rgb: scale === 1 ? rgb : await shrinkPicture(rgb, width, height, size.width, size.height),
-  };
+/** The same frame within a long edge; one that fits is not copied. */
+export function shrinkToFit(rgb: Float32Array, width: number, height: number, longEdge: number): RgbFrame {
+  const { scale, ...size } = computeDragProxySize(width, height, longEdge);
+  return { ...size, rgb: scale === 1 ? rgb : shrinkFrame(rgb, width, height, size.width, size.height) };
 }
+
+export const buildDragProxyFromRgb = (rgb: Float32Array, width: number, height: number): DragProxy =>
+  shrinkToFit(rgb, width, height, DRAG_PROXY_LONG_EDGE);
 
 export const downscaleRgbFloat32 = shrinkFrame;
 

@@ -1,4 +1,4 @@
-import { changeBackground, shrinkFrame, type BackgroundEdit } from '#pellux-native';
+import { changeBackground, type BackgroundEdit } from '#pellux-native';
 import { clamp } from '#shared/clamp';
 import type { MattePlane } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
@@ -6,7 +6,7 @@ import type { BackgroundBlend, ImageBeautifyProcessParams, SkyReplacePreset } fr
 import { isImageBeautifyIdentity, replacesSky } from '#shared/process-params';
 import { SKY_PRESETS } from '#shared/sky-presets';
 import { BACKDROP_LONG_EDGE, boxBlurMasked, measureBackdrop, measureBorder } from './backdrop';
-import { computeDragProxySize } from './drag-proxy';
+import { shrinkToFit } from './drag-proxy';
 import { invertMask } from './local-mask';
 
 export { refineSkyMatteGuided } from './sky-matte-repair';
@@ -85,11 +85,8 @@ export function applySkyReplace(
   return changeBackground(rgb, width, height, { sky }, { atOnce: true });
 }
 
-function smallOf(rgb: Float32Array, width: number, height: number): RgbFrame {
-  const small = computeDragProxySize(width, height, BACKDROP_LONG_EDGE);
-  const frame = small.scale < 1 ? shrinkFrame(rgb, width, height, small.width, small.height) : rgb;
-  return { rgb: frame, width: small.width, height: small.height };
-}
+const smallOf = (rgb: Float32Array, width: number, height: number): RgbFrame =>
+  shrinkToFit(rgb, width, height, BACKDROP_LONG_EDGE);
 
 export function applyImageBeautify(
   rgb: Float32Array,

@@ -32,9 +32,9 @@ test.each([standIn, skyMattingOnnxPath()].filter(existsSync))(
   },
 );
 
-test('no more of a photo goes to the sky model than it sees', async () => {
+test('no more of a photo goes to the sky model than it sees', () => {
   const small = new Float32Array(3 * 64 * 48);
-  expect((await downscaleRgbForSkyInference(small, 64, 48)).rgb).toBe(small);
-  const large = await downscaleRgbForSkyInference(new Float32Array(3 * 2049 * 1366), 2049, 1366);
+  expect(downscaleRgbForSkyInference(small, 64, 48).rgb).toBe(small);
+  const large = downscaleRgbForSkyInference(new Float32Array(3 * 2049 * 1366), 2049, 1366);
   expect([large.width, large.height, large.rgb.length]).toEqual([1280, 853, 3 * 1280 * 853]);
 });

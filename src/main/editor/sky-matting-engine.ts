@@ -4,7 +4,7 @@ import type { MattePlane } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { runModel } from '../ai/run-model';
 import { skySessionOptions } from '../ai/sky-session-options';
-import { fitFrame } from './findings/frames';
+import { shrinkToFit } from './drag-proxy';
 import { planarFrame, planeOf } from './findings/tensors';
 import { refineSkyMatteGuided } from './sky-matte-repair';
 
@@ -15,11 +15,8 @@ const MEAN = [0.485, 0.456, 0.406];
 const DEVIATION = [0.229, 0.224, 0.225];
 
 /** More of a frame need not be sent to it. */
-export const downscaleRgbForSkyInference = (
-  rgb: Float32Array,
-  width: number,
-  height: number,
-): Promise<RgbFrame> => fitFrame({ rgb, width, height }, SKY_MATTING_CANVAS_SIZE);
+export const downscaleRgbForSkyInference = (rgb: Float32Array, width: number, height: number): RgbFrame =>
+  shrinkToFit(rgb, width, height, SKY_MATTING_CANVAS_SIZE);
 
 /** Takes seconds, and may end its process by a fault: it runs in one of its own. */
 export async function computeSkyMatte(
@@ -30,7 +27,7 @@ export async function computeSkyMatte(
 ): Promise<MattePlane> {
   if (rgb.length !== 3 * width * height)
     throw new Error(`${rgb.length} values for ${width} x ${height} pixels`);
-  const frame = await downscaleRgbForSkyInference(rgb, width, height);
+  const frame = downscaleRgbForSkyInference(rgb, width, height);
   const canvas = { width: SKY_MATTING_CANVAS_SIZE, height: SKY_MATTING_CANVAS_SIZE };
   const stretched = await framePicture(frame.rgb, frame.width, frame.height, {
     frameWidth: canvas.width,

@@ -22,7 +22,7 @@ import { gradeToRgba } from '../render-common';
 import { isRenderRequestCurrent, noteDrag, noteRenderRequestStarted } from '../render-request-state';
 import type { EditContext } from '../stages/apply-edit';
 import { ensureFindings } from './mattes';
-import { activeSession, NO_SESSION, sessionFor, type DragProxy, type Session } from './state';
+import { activeSession, NO_SESSION, sessionFor, type Session } from './state';
 
 /** Ends the work of the newest request as soon as another one makes it useless. */
 let newest = new AbortController();
@@ -61,8 +61,8 @@ export async function renderPreview(
   session.lastReport = report;
   if (request?.previewPass !== 'drag') {
     session.gradeAgain = () => gradeSession(session, params, request ?? {});
-    // The hand may take hold of a slider at any moment.
-    dragProxyOf(session).catch(() => {});
+    // The hand may take hold of a slider at any moment; but this frame goes first.
+    setImmediate(dragProxyOf, session);
   }
   const lensWarning = lensCorrectWarning(session.preview.raw, session.raw.lensCorrect);
   const skyWarning = replacesSky(params) && whyNoSky(session);
@@ -142,7 +142,7 @@ async function gradeSession(session: Session, params: ProcessParams, pass: Pass)
   const { previewPass, displayGeometry } = pass;
   const { raw, preview, sourceSize, autoColorBase, stages } = session;
   const input = pictureOf(session);
-  const frame = previewPass === 'drag' ? await dragProxyOf(session) : input;
+  const frame = previewPass === 'drag' ? dragProxyOf(session) : input;
   const graded = paramsForRawWbPreview(
     params,
     preview.raw,
@@ -188,15 +188,9 @@ const pictureOf = ({ preview, autoColorBase }: Session): RgbFrame => ({
   rgb: autoColorBase?.rgb ?? preview.rgb,
 });
 
-/** One that is still being made serves whoever asks for it meanwhile. */
-function dragProxyOf(session: Session): Promise<RgbFrame> {
+function dragProxyOf(session: Session): RgbFrame {
   const { rgb, width, height } = pictureOf(session);
-  if (session.dragProxy?.of === rgb) return session.dragProxy.made;
-  const proxy: DragProxy = { of: rgb, made: buildDragProxyFromRgb(rgb, width, height) };
-  session.dragProxy = proxy;
-  proxy.made.then(
-    (frame) => (proxy.frame = frame),
-    () => session.dragProxy === proxy && (session.dragProxy = null),
-  );
-  return proxy.made;
+  if (session.dragProxy?.of !== rgb)
+    session.dragProxy = { of: rgb, frame: buildDragProxyFromRgb(rgb, width, height) };
+  return session.dragProxy.frame;
 }

@@ -34,9 +34,7 @@ export interface Session {
 /** The small picture from which the frames that follow the hand are rendered. */
 export interface DragProxy {
   of: Float32Array;
-  made: Promise<RgbFrame>;
-  /** Once it is there. */
-  frame?: RgbFrame;
+  frame: RgbFrame;
 }
 
 export const NO_SESSION = 'no active preview session';
