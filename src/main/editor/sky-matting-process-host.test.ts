@@ -2,7 +2,12 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { computeSkyMatteIsolated } from './sky-matting-process-host';
+import {
+  cancelSkyMatteInFlight,
+  computeSkyMatteIsolated,
+  shutdownSkyMattingHost,
+  SKY_MATTING_CANCELLED,
+} from './sky-matting-process-host';
 
 const folder = mkdtempSync(join(tmpdir(), 'pellux-sky-'));
 const starts = join(folder, 'starts');
@@ -94,4 +99,24 @@ test('the process ends once nobody waits for what it does', async () => {
   await hung;
   expect(await ask('sky')).toEqual(matte);
   expect(started()).toBe(1);
+});
+
+test('a cancel ends only a process at work, and a shutdown any', async () => {
+  shutdownSkyMattingHost();
+  await ask('sky');
+  cancelSkyMatteInFlight();
+  expect(await ask('sky')).toEqual(matte);
+  expect(started()).toBe(1);
+
+  const hung = [ask('hang'), ask('sky')].map((answer) =>
+    expect(answer).rejects.toThrow(SKY_MATTING_CANCELLED),
+  );
+  cancelSkyMatteInFlight();
+  await Promise.all(hung);
+  expect(await ask('sky')).toEqual(matte);
+  expect(started()).toBe(2);
+
+  shutdownSkyMattingHost();
+  expect(await ask('sky')).toEqual(matte);
+  expect(started()).toBe(3);
 });

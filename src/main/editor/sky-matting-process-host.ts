@@ -12,6 +12,9 @@ import {
 /** Several times what a cold run takes on a slow machine. */
 const DEFAULT_TIMEOUT_MS = 120_000;
 
+/** The text of the error that ends a cancelled search. */
+export const SKY_MATTING_CANCELLED = 'SKY_MATTING_CANCELLED';
+
 interface Request {
   /** Its first process was lost with it. */
   isSecondTry?: true;
@@ -51,6 +54,16 @@ export async function computeSkyMatteIsolated(
       reject: (error) => (settled(), reject(error)),
     });
   });
+}
+
+/** Ends all searches, whoever waits for them. A process at rest keeps its model for the next one. */
+export function cancelSkyMatteInFlight() {
+  if (child?.isAtWork()) child.end(new Error(SKY_MATTING_CANCELLED));
+}
+
+/** Ends the process, at work or at rest. The next search starts another. */
+export function shutdownSkyMattingHost() {
+  child?.end(new Error('the sky worker was shut down'));
 }
 
 function submit(program: string, request: Request) {
@@ -117,6 +130,8 @@ function startChild(program: string) {
   });
 
   const self = {
+    end,
+    isAtWork: () => pending.size > 0,
     add(request: Request) {
       pending.set(request.message.id, request);
       if (pending.size === 1) timeNext();

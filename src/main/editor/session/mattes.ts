@@ -2,7 +2,7 @@ import type { FindingName } from '#shared/findings';
 import { isPreviewSessionMatch } from '#shared/portrait-geometry-protocol';
 import { getPreviewSessionId, sessionFor, type Session } from './state';
 
-export { SKY_MATTING_CANCELLED } from '../findings/photo-findings';
+export { SKY_MATTING_CANCELLED } from '../sky-matting-process-host';
 
 export const ensureFindings = ({ findings, preview }: Session, ...names: FindingName[]) =>
   findings.ensure(names, preview);
