@@ -1,4 +1,8 @@
-import type { BatchExportItemResult, BatchExportSummary } from '#shared/batch-export-types';
+import type {
+  BatchExportItemResult,
+  BatchExportProgress,
+  BatchExportSummary,
+} from '#shared/batch-export-types';
 import type { FullResFrame } from '#shared/pixel-frames';
 import { addPhoto, encodePhoto, exportBaseName, extensionFor, type ExportOutput } from './export/files';
 import { giveBackRgba } from './export/memory';
@@ -11,14 +15,21 @@ export interface PreparedPhoto {
   drop(): void;
 }
 
-export interface BatchExportRun extends ExportOutput {
+interface RunOptions extends ExportOutput {
   sourcePaths: readonly string[];
   destDir: string;
-  prepareItem(sourcePath: string): Promise<PreparedPhoto>;
-  onProgress?(row: BatchExportItemResult, completed: number): void;
+  /** Hears of each finished photo. */
+  onProgress?(event: BatchExportItemResult & Pick<BatchExportProgress, 'completed' | 'total'>): void;
   /** Asked before each photo. */
   isCancelled?(): boolean;
 }
+
+export type BatchExportRun = RunOptions &
+  (
+    | { renderItem(sourcePath: string): Promise<FullResFrame>; prepareItem?: undefined }
+    /** From who can read ahead. */
+    | { prepareItem(sourcePath: string): Promise<PreparedPhoto> }
+  );
 
 /** Each finished picture that waits for its file takes memory. */
 const MAX_FILES_UNDER_WAY = 2;
@@ -26,11 +37,14 @@ const MAX_FILES_UNDER_WAY = 2;
 const READ_AHEAD = 2;
 
 /**
- * One photo is rendered at a time; meanwhile the next ones are read and those before are encoded. Names, rows and
- * progress keep the order of the request.
+ * One photo is rendered at a time; for who can read ahead, the next ones are read and those before are encoded
+ * meanwhile. Names, rows and progress keep the order of the request.
  */
 export async function runBatchExport(run: BatchExportRun): Promise<BatchExportSummary> {
-  const { sourcePaths, destDir, prepareItem, onProgress, isCancelled = () => false } = run;
+  const { sourcePaths, destDir, onProgress, isCancelled = () => false } = run;
+  const filesUnderWay = run.prepareItem ? MAX_FILES_UNDER_WAY : 1;
+  const prepareItem = async (sourcePath: string): Promise<PreparedPhoto> =>
+    run.prepareItem ? run.prepareItem(sourcePath) : { render: () => run.renderItem(sourcePath), drop() {} };
   const total = sourcePaths.length;
   const extension = extensionFor(run.format);
   const results: BatchExportItemResult[] = [];
@@ -51,7 +65,7 @@ export async function runBatchExport(run: BatchExportRun): Promise<BatchExportSu
       row = { sourcePath, status: 'error', error: failureText(error) };
     }
     results.push(row);
-    onProgress?.(row, results.length);
+    onProgress?.({ ...row, completed: results.length, total });
   }
 
   const ahead: Promise<PreparedPhoto>[] = [];
@@ -72,7 +86,7 @@ export async function runBatchExport(run: BatchExportRun): Promise<BatchExportSu
   prepare(1);
   const files: Promise<void>[] = [];
   for (const [index, sourcePath] of sourcePaths.entries()) {
-    await Promise.allSettled([ahead[0], files[index - MAX_FILES_UNDER_WAY]]);
+    await Promise.allSettled([ahead[0], files[index - filesUnderWay]]);
     if (isCancelled()) {
       cancelled = true;
       for (const item of ahead) {

@@ -83,8 +83,7 @@ export function exportHandlers({ shell, push, photos }: ExportSurroundings) {
         stamp,
         alsoExportClean,
         prepareItem: (sourcePath) => prepareBatchPhoto(sourcePath, request, readEdit),
-        onProgress: (row, completed) =>
-          push('editor:batchExportProgress', { jobId, completed, total: sourcePaths.length, ...row }),
+        onProgress: (event) => push('editor:batchExportProgress', { jobId, ...event }),
         isCancelled: () => job.cancelled,
       }),
     );
