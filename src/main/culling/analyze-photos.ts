@@ -7,7 +7,7 @@ import {
   type EyeBlinkRequest,
 } from '#shared/culling-types';
 import { errorCode, errorMessage } from '#shared/error-message';
-import { isYunetBundled } from '../editor/yunet-face-detector';
+import { preferredFaceDetectBackend } from '../editor/face-detectors';
 import { runScan } from '../library/library-processes';
 import { scoreAesthetic } from './aesthetic';
 import {
@@ -54,7 +54,8 @@ export async function analyzePhotos(
   askPage: (request: EyeBlinkRequest) => void,
 ): Promise<AnalyzedPhoto[]> {
   const { scene, sensitivity, engineMode, perPhotoTimeoutMs } = config;
-  const useFace = (engineMode === 'assist' || engineMode === 'full') && isYunetBundled();
+  const useFace =
+    (engineMode === 'assist' || engineMode === 'full') && preferredFaceDetectBackend() !== 'none';
   const cacheFolder = cacheFolderFor(config);
   const settings: AnalysisSettings = { scene, sensitivity, engineMode, useFace, cacheFolder };
   const eyes = useFace ? askForEyes(askPage, perPhotoTimeoutMs) : null;

@@ -3,7 +3,8 @@ import type { RequestHandlers } from '#shared/bridge/channels';
 import type { BridgeRegistry } from '#shared/bridge/registry';
 import { DEFAULT_CULLING_CONFIG } from '#shared/culling-types';
 import { modelPath } from '../ai/model-files';
-import { isYunetBundled, yunetPath } from '../editor/yunet-face-detector';
+import { preferredFaceDetectBackend } from '../editor/face-detectors';
+import { yunetPath } from '../editor/yunet-face-detector';
 import {
   cancelCulling,
   pauseCulling,
@@ -25,7 +26,7 @@ export function cullingHandlers({
     'culling:defaultConfig': () => ({ ...DEFAULT_CULLING_CONFIG }),
     'culling:health': () => ({
       productVersion: '挑图引擎 1',
-      faceBackend: isYunetBundled() ? 'yunet' : 'none',
+      faceBackend: preferredFaceDetectBackend(),
       ...(!yunetPath().includes('yunet') && { faceDetector: '人脸框' }),
       mediapipeFaceAvailable: existsSync(modelPath('mediapipe/models/face_landmarker.task')),
       dinov2Available: isEncoderBundled(),

@@ -161,7 +161,7 @@ export function nmsYunet(boxes: readonly FaceBox[], maxOverlap: number): FaceBox
   return kept;
 }
 
-const areaOf = ({ left, top, right, bottom }: Pick<FaceBox, 'left' | 'top' | 'right' | 'bottom'>) =>
+export const areaOf = ({ left, top, right, bottom }: Pick<FaceBox, 'left' | 'top' | 'right' | 'bottom'>) =>
   Math.max(0, right - left) * Math.max(0, bottom - top);
 
 function overlapOf(a: FaceBox, b: FaceBox): number {

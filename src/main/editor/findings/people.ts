@@ -11,7 +11,8 @@ import { computeClothingMatteFallback, divideGarments } from '../clothing-mattin
 import { hairMattingOnnxPath } from '../hair-matting';
 import { GROUP_LONG_EDGE, INFER_MAX_EDGE, PARTS_SESSION } from '../hair-matting-engine';
 import { hipLineOf } from '../hip-line';
-import { YUNET_CANVAS, YUNET_SESSION, yunetPath } from '../yunet-face-detector';
+import { faceModelPath } from '../face-detectors';
+import { YUNET_CANVAS, YUNET_SESSION } from '../yunet-face-detector';
 import type { Finder } from './finder';
 import { fitFrame, turnFrame, turnPlaneBack } from './frames';
 import { viewsOfGroup } from './group-views';
@@ -21,11 +22,11 @@ import { SKIN_LONG_EDGE } from './skin-grid';
 const TIMEOUT_MS = 60_000;
 
 export const faceBoxes: Finder<'faceBoxes'> = {
-  modelFile: yunetPath,
+  modelFile: faceModelPath,
   modelOptions: YUNET_SESSION,
   async find(photo, _known, signal) {
     const { rgb, width, height } = await fitFrame(photo, YUNET_CANVAS);
-    return runModelTask('detectYunetFaceBoxes', [rgb, width, height], { signal, timeoutMs: TIMEOUT_MS });
+    return runModelTask('detectFaces', [rgb, width, height], { signal, timeoutMs: TIMEOUT_MS });
   },
 };
 
