@@ -22,6 +22,26 @@ const directions = [
   },
 }));
 
+const renames = {
+  files: ['src/**/*.ts'],
+  ignores: ['src/shell/rename.ts', '**/*.test.ts'],
+  rules: {
+    'no-restricted-imports': [
+      'error',
+      {
+        paths: [
+          ['node:fs', ['rename', 'renameSync', 'promises']],
+          ['node:fs/promises', ['rename']],
+        ].map(([name, importNames]) => ({
+          name,
+          importNames,
+          message: 'On Windows, a rename fails while another program reads the file: #shell/rename waits.',
+        })),
+      },
+    ],
+  },
+};
+
 const ACTIONS_ALONE = 'Screens change a store by its actions.';
 
 export default ts.config(
@@ -61,6 +81,7 @@ export default ts.config(
     },
   },
   ...directions,
+  renames,
   {
     files: ['**/*.js', '**/*.mjs'],
     languageOptions: {

@@ -1,8 +1,9 @@
-import { readFile, rename, rm } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorCode } from '#shared/error-message';
 import { openJournal, type Journal } from './journal';
 import type { PageStorageOptions } from './port';
+import { rename } from './rename';
 
 /** Values are UTF-8: some have megabytes. */
 export interface StoredItems {

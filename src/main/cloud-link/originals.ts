@@ -1,4 +1,4 @@
-import { readdir, rename, rm, stat } from 'node:fs/promises';
+import { readdir, rm, stat } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { join } from 'node:path';
 import { localOriginalName } from '#shared/album-photo-names';
@@ -9,6 +9,7 @@ import { errorCode, errorMessage } from '#shared/error-message';
 import { isPhotoFile } from '#shared/photo-files';
 import { systemErrorText } from '#shared/system-error-text';
 import { flushNames } from '#shell/flush-names';
+import { rename } from '#shell/rename';
 import type { HeldSession } from '../auth/held-session';
 import type { AlbumService, ServiceAnswer } from '../net/album-service';
 import { fileIn, isFolder } from './album-folder';

@@ -1,9 +1,10 @@
-import { copyFileSync, readFileSync, renameSync } from 'node:fs';
+import { copyFileSync, readFileSync } from 'node:fs';
 import type { CloudLinkBinding } from '#shared/cloud-link-types';
 import { isNumber, isText, listOf, orNone, withFields, type Check } from '#shared/data-form';
 import { errorCode } from '#shared/error-message';
 import { isRecord } from '#shared/is-record';
 import { replaceFile } from '#shell/replace-file';
+import { renameSync, waitHere } from '#shell/rename';
 import { asideOf } from '../aside';
 import { inTurn } from '../file-turns';
 
@@ -120,7 +121,7 @@ function readPatiently(file: string, tries = TRIES): string | null {
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return null;
     if (tries === 1) throw error;
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS);
+    waitHere(PAUSE_MS);
     return readPatiently(file, tries - 1);
   }
 }

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { mkdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type {
   CullingEngineMode,
@@ -10,6 +10,7 @@ import type {
   QualityGates,
   QualityMetrics,
 } from '#shared/culling-types';
+import { rename } from '#shell/rename';
 import type { AestheticScore } from './aesthetic';
 
 /** Another one for each change of the entries' form. */

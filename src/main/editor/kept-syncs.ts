@@ -1,4 +1,4 @@
-import { readdir, rename, rm } from 'node:fs/promises';
+import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import { errorCode } from '#shared/error-message';
@@ -8,6 +8,7 @@ import type { KeptSync } from '#shared/kept-sync';
 import { flushNames } from '#shell/flush-names';
 import { readIfThere } from '#shell/read-if-there';
 import { replaceFile } from '#shell/replace-file';
+import { rename } from '#shell/rename';
 import { inTurn } from '../file-turns';
 
 /** What was told as done to thousands of photos, and may not have reached all their files when the machine stops. */

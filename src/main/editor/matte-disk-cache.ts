@@ -1,11 +1,12 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { deserialize, serialize } from 'node:v8';
 import { crc32 } from 'node:zlib';
 import { GIB } from '#shared/byte-units';
 import { errorMessage } from '#shared/error-message';
 import type { ClothingMatte, MattePlane } from '#shared/matte-types';
+import { rename } from '#shell/rename';
 import { trimFolder } from '../library/trim-folder';
 import { sourcePathOfKey, type Found, type MatteKind } from './matte-cache';
 import { dequantizeU8ToUnitInterval, quantizeUnitIntervalToU8 } from './unit-bytes';

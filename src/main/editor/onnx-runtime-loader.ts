@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { createHash } from 'node:crypto';
 import { createRequire } from 'node:module';
 import { delimiter, dirname, join } from 'node:path';
@@ -6,6 +6,7 @@ import type * as Ort from 'onnxruntime-node';
 import { classifyAiError } from '#shared/ai-runtime';
 import { errorCode } from '#shared/error-message';
 import { ORT_UNAVAILABLE_TEXT, isOrtNativeLoadText } from '#shared/ort-load-error';
+import { renameSync } from '#shell/rename';
 import { unpackedPath } from '../packaged-out-path';
 
 /**

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { rename, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { parseGeometry } from '#shared/editor-types';
 import { errorCode } from '#shared/error-message';
@@ -15,6 +15,7 @@ import type { ShellFolders } from '#shell/port';
 import { readIfThere } from '#shell/read-if-there';
 import { replaceFile } from '#shell/replace-file';
 import { defaultProcessParams } from '#pellux-native';
+import { rename } from '#shell/rename';
 import { asideOf } from '../aside';
 import { inTurn } from '../file-turns';
 

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import sharp from 'sharp';
 import { GIB } from '#shared/byte-units';
+import { rename } from '#shell/rename';
 import { driveOf } from '../drives';
 import { runScan, runThumbnail } from './library-processes';
 import { runInThumbQueue } from './thumb-queue';

@@ -1,5 +1,5 @@
 import { execFile, spawn } from 'node:child_process';
-import { createReadStream, existsSync, renameSync } from 'node:fs';
+import { createReadStream, existsSync } from 'node:fs';
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
@@ -10,6 +10,7 @@ import { runningAppImage } from '#shell/app-image';
 import { removeAbandoned } from '#shell/left-behind';
 import type { DesktopShell } from '#shell/port';
 import { replaceFile, temporaryPath } from '#shell/replace-file';
+import { renameSync } from '#shell/rename';
 
 type Shell = Pick<DesktopShell, 'openExternal' | 'quit' | 'restart' | 'showItemInFolder'>;
 
