@@ -27,7 +27,7 @@ export const DISK_IMAGE = {
 const macFile = ({ arch }: Target, type: string) => `dist/${name}-${version}-${arch}.${type}`;
 
 /** Makes a bundle of the staged application, and signs it where there is a certificate. */
-function makeBundle(appRoot: string, folder: string): string {
+function makeBundle(appRoot: string, { arch }: Target, folder: string): string {
   const bundle = join(folder, `${name}.app`);
   execFileSync('cp', ['-R', appRoot, bundle]);
   const contents = join(bundle, 'Contents');
@@ -40,7 +40,7 @@ function makeBundle(appRoot: string, folder: string): string {
     `#!/bin/sh\nhere=$(cd "$(dirname "$0")/.." && pwd)\nexec "${beside(node)}" "${beside(entry)}" "$@"\n`,
   );
   chmodSync(program, 0o755);
-  writeFileSync(join(contents, 'Info.plist'), propertyList());
+  writeFileSync(join(contents, 'Info.plist'), propertyList(arch));
   copyFileSync('build/icon.icns', join(contents, 'Resources/icon.icns'));
   addUpdateFeed(packagedResourcesRoot(bundle, 'darwin'));
   signBundle(bundle);
@@ -51,7 +51,7 @@ export const dmg: PackageKind = {
   name: 'dmg',
   tools: [],
   make(appRoot, target, folder) {
-    makeBundle(appRoot, folder);
+    makeBundle(appRoot, target, folder);
     const { title, background, contents } = DISK_IMAGE;
     mkdirSync(join(folder, '.background'));
     copyFileSync(join('build', background), join(folder, '.background', background));
@@ -96,7 +96,7 @@ export const zip: PackageKind = {
   name: 'zip',
   tools: [],
   make(appRoot, target, folder) {
-    const bundle = makeBundle(appRoot, folder);
+    const bundle = makeBundle(appRoot, target, folder);
     const file = macFile(target, 'zip');
     rmSync(file, { force: true });
     execFileSync('ditto', ['-c', '-k', '--keepParent', bundle, file]);

@@ -76,6 +76,9 @@ describe('the disk image', () => {
   });
 });
 
-test('the system tells why the application wants into a folder', () => {
-  expect(propertyList()).toContain('<string>Orvane Tavio需要访问“下载”文件夹以打开照片图库。</string>');
+test('the system learns from the bundle what it needs to know', () => {
+  const list = propertyList('x64');
+  expect(list).toContain('<string>Orvane Tavio需要访问“下载”文件夹以打开照片图库。</string>');
+  expect(list).toContain('<key>LSUIElement</key><true/>');
+  expect(list).toContain('<key>LSArchitecturePriority</key><array><string>x86_64</string></array>');
 });
