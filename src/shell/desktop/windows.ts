@@ -2,7 +2,10 @@ import { spawn } from 'node:child_process';
 import { basename, dirname } from 'node:path';
 import type { FileFilter } from '../port';
 import type { Desktop } from './index';
+import { windowsProgram } from '../windows-program';
 import { runDialog, runQuietly, runWell } from './run';
+
+const POWERSHELL = windowsProgram('System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe');
 
 const preamble = `$ErrorActionPreference = 'Stop'
 [Console]::OutputEncoding = [Text.Encoding]::UTF8
@@ -42,7 +45,7 @@ $icon.Dispose()`;
 /** The script is fixed; what the user sees or chose reaches it as environment values. */
 function powershell(script: string): [program: string, args: string[]] {
   const encoded = Buffer.from(preamble + script, 'utf16le').toString('base64');
-  return ['powershell.exe', ['-NoProfile', '-STA', '-EncodedCommand', encoded]];
+  return [POWERSHELL, ['-NoProfile', '-STA', '-EncodedCommand', encoded]];
 }
 
 function filterText(filters: readonly FileFilter[] = []): string {
@@ -88,11 +91,11 @@ export const windowsDesktop: Desktop = {
     },
   },
   async openExternal(target) {
-    await runWell('rundll32.exe', ['url.dll,FileProtocolHandler', target]);
+    await runWell(windowsProgram('System32', 'rundll32.exe'), ['url.dll,FileProtocolHandler', target]);
   },
   async showItemInFolder(path) {
     // The file manager reads its command line in a way of its own, and always ends with status 1.
-    spawn('explorer.exe', [`/select,"${path}"`], { windowsVerbatimArguments: true }).unref();
+    spawn(windowsProgram('explorer.exe'), [`/select,"${path}"`], { windowsVerbatimArguments: true }).unref();
   },
   notify: (title, text) =>
     runQuietly(...powershell(showNotification), { PELLUX_TITLE: title, PELLUX_TEXT: text }),
