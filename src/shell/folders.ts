@@ -3,33 +3,36 @@ import { chmod, mkdir } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ShellFolders } from './port';
+import { windowsUserFolders } from './windows-folders';
+
+export function findFolders(name: string): ShellFolders {
+  const home = homedir();
+  const temp = tmpdir();
+  const own = process.env.PELLUX_DATA_DIR;
+  return {
+    ...{ temp, pictures: join(home, 'Pictures'), downloads: join(home, 'Downloads') },
+    ...(process.platform === 'win32' ? windowsUserFolders(temp) : linuxUserFolders(home)),
+    ...(own && { pictures: join(own, 'Pictures') }),
+    ...applicationFolders(name),
+  };
+}
 
 /** `PELLUX_DATA_DIR` moves all the application keeps into one folder; tests and second profiles use it. */
-export function findFolders(name: string): ShellFolders {
+export function applicationFolders(name: string): Pick<ShellFolders, 'data' | 'cache'> {
   const home = homedir();
   const { env } = process;
   const own = env.PELLUX_DATA_DIR;
-  const common = { temp: tmpdir(), pictures: join(home, 'Pictures'), downloads: join(home, 'Downloads') };
-  if (own) {
-    const pictures = join(own, 'Pictures');
-    return { ...common, ...userFolders(home), pictures, data: own, cache: join(own, 'cache') };
-  }
+  if (own) return { data: own, cache: join(own, 'cache') };
   if (process.platform === 'darwin') {
     const library = join(home, 'Library');
-    return {
-      ...common,
-      data: join(library, 'Application Support', name),
-      cache: join(library, 'Caches', name),
-    };
+    return { data: join(library, 'Application Support', name), cache: join(library, 'Caches', name) };
   }
   if (process.platform === 'win32') {
     const roaming = env.APPDATA ?? join(home, 'AppData', 'Roaming');
     const local = env.LOCALAPPDATA ?? join(home, 'AppData', 'Local');
-    return { ...common, data: join(roaming, name), cache: join(local, name, 'cache') };
+    return { data: join(roaming, name), cache: join(local, name, 'cache') };
   }
   return {
-    ...common,
-    ...userFolders(home),
     data: join(env.XDG_DATA_HOME || join(home, '.local', 'share'), name),
     cache: join(env.XDG_CACHE_HOME || join(home, '.cache'), name),
   };
@@ -45,7 +48,7 @@ export async function keepToUser(folder: string) {
 }
 
 /** Linux desktops name the user's folders in the user's language. */
-function userFolders(home: string): Partial<ShellFolders> {
+function linuxUserFolders(home: string): Partial<ShellFolders> {
   const config = process.env.XDG_CONFIG_HOME || join(home, '.config');
   let text = '';
   try {
