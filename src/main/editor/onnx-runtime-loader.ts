@@ -1,13 +1,14 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
-import { createHash } from 'node:crypto';
+import { readdirSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { delimiter, dirname, join } from 'node:path';
 import type * as Ort from 'onnxruntime-node';
 import { classifyAiError } from '#shared/ai-runtime';
+import { PROGRAM_NAME } from '#shared/build-info';
 import { errorCode } from '#shared/error-message';
 import { ORT_UNAVAILABLE_TEXT, isOrtNativeLoadText } from '#shared/ort-load-error';
-import { renameSync } from '#shell/rename';
+import { applicationFolders } from '#shell/folders';
 import { unpackedPath } from '../packaged-out-path';
+import { ownCopyOf } from './runtime-copy';
 
 /**
  * The only module that loads the inference runtime, and only when a model is first needed: its native
@@ -40,8 +41,11 @@ export function createRuntimeLoader(source: RuntimeSource) {
     process.env.ORT_DISABLE_TELEMETRY = '1';
     try {
       const folder = resolveOrtNativeDir();
-      if (folder)
-        prependOrtNativeDirToPath(process.platform === 'win32' ? stageOrtNativeDir(folder) : folder);
+      if (folder) {
+        const used = process.platform === 'win32' ? stageOrtNativeDir(folder) : folder;
+        prependOrtNativeDirToPath(used);
+        if (used !== folder) useBindingOf(used, folder);
+      }
       runtime = source.load(unpackedPath(source.resolve('onnxruntime-node'))) as OnnxRuntime;
       loadError = null;
     } catch (error) {
@@ -102,21 +106,20 @@ export const pathHasNonAscii = (path: string) => /[^\x00-\x7f]/.test(path);
 /** On Windows the runtime's library fails to start from a folder such as a Chinese user name's. */
 export function stageOrtNativeDir(folder: string): string {
   if (!pathHasNonAscii(folder)) return folder;
-  const files = readdirSync(folder).map((name) => `${name}:${statSync(join(folder, name)).size}`);
-  const version = createHash('sha256').update(files.join('\n')).digest('hex').slice(0, 16);
-  const staged = join(process.env.ProgramData ?? 'C:\\ProgramData', 'Orvane Tavio', `runtime-${version}`);
-  if (!existsSync(staged)) {
-    const unfinished = `${staged}-${process.pid}.tmp`;
-    mkdirSync(dirname(staged), { recursive: true });
-    cpSync(folder, unfinished, { recursive: true });
-    try {
-      renameSync(unfinished, staged);
-    } catch (error) {
-      rmSync(unfinished, { recursive: true, force: true });
-      if (!existsSync(staged)) throw error;
-    }
-  }
-  return staged;
+  const shared = process.env.ProgramData ?? 'C:\\ProgramData';
+  return ownCopyOf(folder, {
+    shared,
+    record: join(applicationFolders(PROGRAM_NAME).cache, 'runtime-copy.json'),
+  });
+}
+
+const BINDING = 'onnxruntime_binding.node';
+
+/** The package asks for the binding by its place in the package, and the system for the library beside the binding. */
+export function useBindingOf(copy: string, folder: string) {
+  const [inPackage, inCopy] = [folder, copy].map((place) => nodeRequire.resolve(join(place, BINDING)));
+  nodeRequire(inCopy);
+  nodeRequire.cache[inPackage] = nodeRequire.cache[inCopy];
 }
 
 export function prependOrtNativeDirToPath(folder: string): string {
