@@ -1,13 +1,13 @@
 #include "dht.h"
 
 #include <libraw/libraw.h>
-#include <omp.h>
 
 #include <algorithm>
 #include <memory>
 #include <vector>
 
 #include "medians.h"
+#include "one_thread.h"
 
 namespace pellux {
 
@@ -39,10 +39,8 @@ class Part : public LibRaw {
 
   void interpolate() {
     // Its own threads get in each other's way: the picture would be a little different each time.
-    const int threads = omp_get_max_threads();
-    omp_set_num_threads(1);
+    const OneThread alone;
     dht_interpolate();
-    omp_set_num_threads(threads);
   }
 };
 
