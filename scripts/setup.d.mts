@@ -1,5 +1,6 @@
 export const root: string;
 export function needSystemPackages(packages: [name: string, isPresent: () => boolean][]): Promise<void>;
+export function packagesToAskFor(packages: [name: string, isPresent: () => boolean][]): string[];
 export function step(name: string, stamp: string, sources: string[], make: () => void): void;
 export function buildAddon(folder: string, env?: Record<string, string>): void;
 export function run(

@@ -106,6 +106,10 @@ export async function needSystemPackages(packages) {
     await inTurn(47812, () => installSystemPackages(packages));
 }
 
+/** The missing ones that only the user can install. Takes a list as above. */
+export const packagesToAskFor = (packages) =>
+  process.platform === 'linux' && !(onPath('apt-get') && process.getuid() === 0) ? missingOf(packages) : [];
+
 /** Two set-ups at once would spoil each other's files: an impatient second start waits. */
 async function inTurn(port, work) {
   const release = await takeTurn(port, 'Waiting for another set-up to end');

@@ -62,6 +62,13 @@ test('a pack stops when a model is missing or another one, and does without thos
   }
 });
 
+test('all that a pack lacks is told together', async () => {
+  const file = write('foreign.node', programs['darwin-arm64']);
+  const gone = { id: 'gone', path: 'gone', file: join(folder, 'gone'), sha256: '', required: true };
+  const told = assertReady([file], { platform: 'linux', arch: 'x64' }, [gone], ['libfuse3-dev']);
+  await expect(told).rejects.toThrow(/foreign\.node[^]*gone \(missing\)[^]*libfuse3-dev/);
+});
+
 test('all that the sky runtime lacks is told together', () => {
   const application = 'resources/application.pack.unpacked';
   const missing = (options = {}) => {

@@ -11,26 +11,33 @@ const KNOWN = /^lib(raw_r|lensfun|glib-2\.0|pcre2-8|heif|de265|lcms2|jpeg|gomp|z
 
 const listOf = (items: string[]) => items.map((item) => `  - ${item}`).join('\n');
 
-function assertBuiltFor({ platform, arch }: Target, files: string[]) {
-  const foreign = files.flatMap((path) => {
+const foreignAmong = (files: string[], { platform, arch }: Target) =>
+  files.flatMap((path) => {
     const built = nativeTarget(path);
     const fits = !built || (built.platform === platform && built.arch === arch);
     return fits ? [] : [`${path} (${built.platform}-${built.arch})`];
   });
-  if (foreign.length > 0) throw new Error(`Not built for ${platform}-${arch}:\n${listOf(foreign)}`);
-}
 
-/** Before anything is written. */
-export async function assertReady(files: string[], target: Target, models: ModelFile[]) {
-  assertBuiltFor(target, files);
+/** Before anything is written. All that is missing is told at once, the system's packages too. */
+export async function assertReady(
+  files: string[],
+  target: Target,
+  models: ModelFile[],
+  systemPackages: string[] = [],
+) {
   const told = await Promise.all(
     models.map(async (model) => {
       const fault = await faultOf(model);
       return isAmiss(model, fault) ? [`${model.path} (${fault})`] : [];
     }),
   );
-  const amiss = told.flat();
-  if (amiss.length > 0) throw new Error(`Required models missing or invalid:\n${listOf(amiss)}`);
+  const lists = [
+    { title: `Not built for ${target.platform}-${target.arch}`, items: foreignAmong(files, target) },
+    { title: 'Required models missing or invalid', items: told.flat() },
+    { title: 'System packages missing (apt-get install)', items: systemPackages },
+  ].filter(({ items }) => items.length > 0);
+  if (lists.length > 0)
+    throw new Error(lists.map(({ title, items }) => `${title}:\n${listOf(items)}`).join('\n'));
 }
 
 /** Whether a staged package will load on any machine of its kind. */
@@ -39,7 +46,9 @@ export function assertSelfContained(appRoot: string, target: Target) {
     .filter((entry) => entry.isFile())
     .map(({ parentPath, name }) => join(parentPath, name))
     .filter(nativeTarget);
-  assertBuiltFor(target, files);
+  const foreign = foreignAmong(files, target);
+  if (foreign.length > 0)
+    throw new Error(`Not built for ${target.platform}-${target.arch}:\n${listOf(foreign)}`);
   if (target.platform !== 'linux') {
     const bound = files.filter((file) => linksOwnLibraries(file, target.platform));
     if (bound.length > 0) throw new Error(`Linked with libraries of this machine:\n${listOf(bound)}`);

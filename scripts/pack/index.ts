@@ -1,7 +1,7 @@
-import { existsSync, mkdirSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { readManifest } from '../models/manifest.mjs';
-import { needSystemPackages, run as runProgram } from '../setup.mjs';
+import { needSystemPackages, packagesToAskFor, run as runProgram } from '../setup.mjs';
 import {
   assertNodeLoadsModules,
   assertPackagedSkyRuntime,
@@ -10,10 +10,11 @@ import {
   SKY_MODEL,
 } from './checks';
 import { packageFiles } from './contents';
+import { addFeedRelease } from './feed';
 import type { PackageKind } from './kind';
 import { appImage } from './linux/appimage';
 import { deb } from './linux/deb';
-import { packagedEngine } from './linux/engine';
+import { ENGINE_TOOLS, packagedEngine } from './linux/engine';
 import { snap } from './linux/snap';
 import { macPackTargets } from './macos/disk-image';
 import { preparePortableNode } from './prepare-portable-node';
@@ -52,10 +53,11 @@ async function pack(target: Target, words: string[]) {
   const named = KINDS[platform].filter(({ name }) => words.some((word) => word.split(':')[0] === name));
   const kinds = words.includes('--dir') ? [] : named.length > 0 ? named : KINDS[platform];
   const files = await packageFiles(target);
-  await assertReady(files, target, readManifest());
-  await needSystemPackages(
-    kinds.flatMap(({ tools }) => tools).map(([name, file]) => [name, () => existsSync(file)]),
-  );
+  const engineTools = platform === 'linux' ? ENGINE_TOOLS : [];
+  const tools = [...kinds.flatMap((kind) => kind.tools), ...engineTools];
+  const packages = tools.map(([name, file]): [string, () => boolean] => [name, () => existsSync(file)]);
+  await assertReady(files, target, readManifest(), packagesToAskFor(packages));
+  await needSystemPackages(packages);
 
   if (process.env.PELLUX_SKIP_PORTABLE_NODE !== '1') {
     const { version, binary } = await preparePortableNode(target);
@@ -65,18 +67,23 @@ async function pack(target: Target, words: string[]) {
   runProgram(process.execPath, ['scripts/third-party-notices.mjs']);
   const folder = join('dist', `${platform}-${arch}`);
   const appRoot = join(folder, 'application');
-  stage(files, target, appRoot, platform === 'linux' ? await packagedEngine() : undefined);
+  stage(files, target, appRoot, platform === 'linux' ? packagedEngine() : undefined);
   assertSelfContained(appRoot, target);
   assertNodeLoadsModules(appRoot, target);
   assertPackagedSkyRuntime(appRoot, platform, { requireModel: existsSync(SKY_MODEL) });
   log(`${appRoot} is ready`);
 
-  for (const { name, make } of kinds) {
+  for (const { name, make, updatesItself } of kinds) {
     const scratch = join(folder, name);
     // An earlier pack may have broken off.
     rmSync(scratch, { recursive: true, force: true });
     mkdirSync(scratch);
-    log(make(appRoot, target, scratch));
+    const made = make(appRoot, target, scratch);
+    // Only a whole one gets the name by which it is uploaded.
+    const file = join('dist', basename(made));
+    renameSync(made, file);
+    if (updatesItself) addFeedRelease(file, target);
+    log(file);
     rmSync(scratch, { recursive: true });
   }
 }

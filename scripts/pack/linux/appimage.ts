@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { chmodSync, copyFileSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { addFeedRelease, addUpdateFeed } from '../feed';
+import { addUpdateFeed } from '../feed';
 import type { PackageKind } from '../kind';
 import { packagedResourcesRoot } from '../layout';
 import { PRODUCT } from '../product';
@@ -20,7 +20,8 @@ export const appImage: PackageKind = {
     ['liblzma-dev', '/usr/include/lzma.h'],
     ['zlib1g-dev', '/usr/include/zlib.h'],
   ],
-  make(appRoot, target, folder) {
+  updatesItself: true,
+  make(appRoot, _, folder) {
     const root = join(folder, 'AppDir');
     const resources = packagedResourcesRoot(root, 'linux');
     linkTree(appRoot, root);
@@ -45,10 +46,9 @@ export const appImage: PackageKind = {
     const program = readFileSync(runtime);
     // By this the system knows the file's kind.
     program.write('AI\x02', 8, 'latin1');
-    const file = `dist/${PRODUCT.name}-${PRODUCT.version}.AppImage`;
+    const file = join(folder, `${PRODUCT.name}-${PRODUCT.version}.AppImage`);
     writeFileSync(file, Buffer.concat([program, readFileSync(image)]));
     chmodSync(file, 0o755);
-    addFeedRelease(file, target);
     return file;
   },
 };

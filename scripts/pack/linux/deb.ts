@@ -20,7 +20,8 @@ const DEPENDS = [
 export const deb: PackageKind = {
   name: 'deb',
   tools: [['dpkg', '/usr/bin/dpkg-deb']],
-  make(appRoot, { arch }, root) {
+  make(appRoot, { arch }, folder) {
+    const root = join(folder, 'root');
     linkTree(appRoot, join(root, 'opt', program));
     mkdirSync(join(root, 'usr/bin'), { recursive: true });
     symlinkSync(`/opt/${program}/${program}`, join(root, 'usr/bin', program));
@@ -30,7 +31,7 @@ export const deb: PackageKind = {
     const notices = `/opt/${program}/resources/THIRD-PARTY-NOTICES.md`;
     symlinkSync(notices, join(root, 'usr/share/doc', program, 'copyright'));
     write(root, 'DEBIAN/control', control(DEBIAN_ARCH[arch], sizeOf(root)));
-    const file = `dist/${program}_${version}_${DEBIAN_ARCH[arch]}.deb`;
+    const file = join(folder, `${program}_${version}_${DEBIAN_ARCH[arch]}.deb`);
     execFileSync('dpkg-deb', ['--root-owner-group', '-Zxz', '--build', root, file]);
     return file;
   },

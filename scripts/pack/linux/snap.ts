@@ -19,8 +19,8 @@ export const snap: PackageKind = {
     addIcon(root, 'meta/gui/icon.png');
     write(root, `meta/gui/${program}.desktop`, desktopEntry('${SNAP}/meta/gui/icon.png'));
     const file = `${program}_${version}_${DEBIAN_ARCH[arch]}.snap`;
-    execFileSync('snap', ['pack', '--compression=xz', `--filename=${file}`, root, 'dist'], { stdio: 'pipe' });
-    return join('dist', file);
+    execFileSync('snap', ['pack', '--compression=xz', `--filename=${file}`, root, folder], { stdio: 'pipe' });
+    return join(folder, file);
   },
 };
 

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, copyFileSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { chmodSync, copyFileSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
-import { addFeedRelease, addUpdateFeed, feedAddress } from '../feed';
+import { addUpdateFeed, feedAddress } from '../feed';
 import type { PackageKind } from '../kind';
 import { packagedPrograms, packagedResourcesRoot } from '../layout';
 import { PRODUCT } from '../product';
@@ -24,7 +24,7 @@ export const DISK_IMAGE = {
   ],
 };
 
-const macFile = ({ arch }: Target, type: string) => `dist/${name}-${version}-${arch}.${type}`;
+const macFile = ({ arch }: Target, type: string) => `${name}-${version}-${arch}.${type}`;
 
 /** Makes a bundle of the staged application, and signs it where there is a certificate. */
 function makeBundle(appRoot: string, { arch }: Target, folder: string): string {
@@ -51,20 +51,21 @@ export const dmg: PackageKind = {
   name: 'dmg',
   tools: [],
   make(appRoot, target, folder) {
-    makeBundle(appRoot, target, folder);
+    const root = join(folder, 'image');
+    mkdirSync(root);
+    makeBundle(appRoot, target, root);
     const { title, background, contents } = DISK_IMAGE;
-    mkdirSync(join(folder, '.background'));
-    copyFileSync(join('build', background), join(folder, '.background', background));
-    for (const { name, link } of contents) if (link) symlinkSync(link, join(folder, name));
-    const draft = `${folder}.draft.dmg`;
-    const file = macFile(target, 'dmg');
+    mkdirSync(join(root, '.background'));
+    copyFileSync(join('build', background), join(root, '.background', background));
+    for (const { name, link } of contents) if (link) symlinkSync(link, join(root, name));
+    const draft = join(folder, 'draft.dmg');
+    const file = join(folder, macFile(target, 'dmg'));
     const hdiutil = (...args: string[]) => execFileSync('hdiutil', args, { stdio: 'inherit' });
-    hdiutil('create', '-ov', '-format', 'UDRW', '-volname', title, '-srcfolder', folder, draft);
+    hdiutil('create', '-ov', '-format', 'UDRW', '-volname', title, '-srcfolder', root, draft);
     hdiutil('attach', '-noautoopen', draft);
     execFileSync('osascript', ['-e', windowScript()], { stdio: 'inherit' });
     hdiutil('detach', join('/Volumes', title));
     hdiutil('convert', draft, '-ov', '-format', 'UDZO', '-o', file);
-    rmSync(draft);
     return file;
   },
 };
@@ -95,12 +96,11 @@ end tell`;
 export const zip: PackageKind = {
   name: 'zip',
   tools: [],
+  updatesItself: true,
   make(appRoot, target, folder) {
     const bundle = makeBundle(appRoot, target, folder);
-    const file = macFile(target, 'zip');
-    rmSync(file, { force: true });
+    const file = join(folder, macFile(target, 'zip'));
     execFileSync('ditto', ['-c', '-k', '--keepParent', bundle, file]);
-    addFeedRelease(file, target);
     return file;
   },
 };

@@ -37,13 +37,12 @@ test('a missing redistributable fails a pack only when it is required', () => {
 });
 
 test('the installer starts the application with its own Node, and can be uninstalled', () => {
-  const script = installerScript('dist/app', windows);
+  const script = installerScript('dist/app', 'dist/setup.exe');
   expect(script).toContain(
     String.raw`"$INSTDIR\resources\node\node.exe" '"$INSTDIR\resources\application.pack.unpacked\out\main\index.js"'`,
   );
   expect(script).toContain('!insertmacro customInstall');
   expect(script).toContain(String.raw`CurrentVersion\Uninstall\com.orvane.tavio" "UninstallString"`);
-  expect(script).toContain('-x64-setup.exe"');
 });
 
 test("the application's Node has no console window, and its maker's signature is gone", () => {
@@ -62,7 +61,7 @@ test("the application's Node has no console window, and its maker's signature is
 });
 
 test('nothing is removed or written while the application runs', () => {
-  for (const section of installerScript('dist/app', windows).split('SectionEnd').slice(0, 2)) {
+  for (const section of installerScript('dist/app', 'dist/setup.exe').split('SectionEnd').slice(0, 2)) {
     const asked = section.indexOf('MessageBox');
     expect(asked).toBeGreaterThan(0);
     expect(section.search(/RMDir|Delete|File \/r/)).toBeGreaterThan(asked);

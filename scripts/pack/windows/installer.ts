@@ -2,11 +2,10 @@ import { execFileSync } from 'node:child_process';
 import { cpSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { withCertificate } from '../certificate';
-import { addFeedRelease, addUpdateFeed } from '../feed';
+import { addUpdateFeed } from '../feed';
 import type { PackageKind } from '../kind';
 import { packagedPrograms, packagedResourcesRoot } from '../layout';
 import { PRODUCT } from '../product';
-import type { Target } from '../target';
 import { winOrtDllExtraFiles, winVcRedistExtraFiles } from './extra-files';
 import { signWindowsProgram } from './signing';
 import { makeWindowProgram } from './window-program';
@@ -19,6 +18,7 @@ export const nsis: PackageKind = {
     ['nsis', '/usr/bin/makensis'],
     ['osslsigncode', '/usr/bin/osslsigncode'],
   ],
+  updatesItself: true,
   make: (appRoot, target, folder) =>
     withCertificate((certificate) => {
       const { node } = packagedPrograms(appRoot, target.platform);
@@ -28,18 +28,15 @@ export const nsis: PackageKind = {
         for (const file of files) cpSync(join(from, file), join(appRoot, to, file));
       cpSync('build/icon.ico', join(appRoot, `${program}.ico`));
       addUpdateFeed(packagedResourcesRoot(appRoot, target.platform));
+      const installer = join(folder, `${name}-${version}-${target.arch}-setup.exe`);
       const script = join(folder, 'setup.nsi');
       // The byte order mark tells the compiler that the text is Unicode.
-      writeFileSync(script, `\ufeff${installerScript(appRoot, target)}`);
+      writeFileSync(script, `\ufeff${installerScript(appRoot, installer)}`);
       execFileSync('makensis', ['-V2', script], { stdio: 'inherit' });
-      const installer = installerFile(target);
       if (certificate) signWindowsProgram(installer, certificate);
-      addFeedRelease(installer, target);
       return installer;
     }),
 };
-
-const installerFile = ({ arch }: Target) => `dist/${name}-${version}-${arch}-setup.exe`;
 
 /**
  * Its files can't be replaced while it runs: an installation would be half old and half new. One that has begun an
@@ -63,7 +60,7 @@ const waitForEnd = (node: string) => `  StrCpy $1 0
 const UNINSTALL = `Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall\\${id}`;
 
 /** For the user alone, who needs no rights for it. Uninstalling leaves the user's data where it is. */
-export function installerScript(appRoot: string, target: Target): string {
+export function installerScript(appRoot: string, installer: string): string {
   const programs = packagedPrograms('$INSTDIR', 'win32');
   const [node, entry] = [programs.node, programs.entry].map((path) => path.replaceAll('/', '\\'));
   const shortcut = (place: string) =>
@@ -71,7 +68,7 @@ export function installerScript(appRoot: string, target: Target): string {
   return `Unicode true
 !include "${resolve('build/installer.nsh')}"
 Name "${name}"
-OutFile "${resolve(installerFile(target))}"
+OutFile "${resolve(installer)}"
 InstallDir "$LOCALAPPDATA\\Programs\\pellux-studio"
 RequestExecutionLevel user
 SetCompressor /SOLID lzma
