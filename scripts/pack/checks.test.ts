@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { assertPackagedSkyRuntime, assertReady } from './checks';
+import { assertPackagedSkyRuntime, assertReady, assertSelfContained } from './checks';
 import type { Target } from './target';
 
 const folder = mkdtempSync(join(tmpdir(), 'pellux-checks-'));
@@ -67,6 +67,16 @@ test('all that a pack lacks is told together', async () => {
   const gone = { id: 'gone', path: 'gone', file: join(folder, 'gone'), sha256: '', required: true };
   const told = assertReady([file], { platform: 'linux', arch: 'x64' }, [gone], ['libfuse3-dev']);
   await expect(told).rejects.toThrow(/foreign\.node[^]*gone \(missing\)[^]*libfuse3-dev/);
+});
+
+test('a package without its compiled modules is none, such as one without the AI runtime', () => {
+  const appRoot = join(folder, 'staged');
+  for (const name of ['pellux_native', 'sqlite.glibc', 'sharp-darwin-arm64', 'keyring.darwin'])
+    write(`staged/${name}.node`, programs['darwin-arm64']);
+  const check = () => assertSelfContained(appRoot, { platform: 'darwin', arch: 'arm64' });
+  expect(check).toThrow(/lacks compiled modules:\n {2}- AI runtime$/);
+  write('staged/onnxruntime_binding.node', programs['darwin-arm64']);
+  check();
 });
 
 test('all that the sky runtime lacks is told together', () => {

@@ -3,7 +3,7 @@ import { existsSync, readdirSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { faultOf, isAmiss, type ModelFile } from '../models/manifest.mjs';
 import { applicationFolder, packagedPrograms } from './layout';
-import { isOfSystem, linkageOf, linksOwnLibraries, nativeTarget } from './native-file';
+import { absentLibrariesOf, isOfSystem, linkageOf, linksOwnLibraries, nativeTarget } from './native-file';
 import type { Target } from './target';
 
 /** The engine's own libraries. Another one may be under a licence that the application can't follow. */
@@ -49,6 +49,13 @@ export function assertSelfContained(appRoot: string, target: Target) {
   const foreign = foreignAmong(files, target);
   if (foreign.length > 0)
     throw new Error(`Not built for ${target.platform}-${target.arch}:\n${listOf(foreign)}`);
+  const absent = Object.entries(MODULES).filter(([, module]) => !files.some((file) => module.test(file)));
+  if (absent.length > 0)
+    throw new Error(`The package lacks compiled modules:\n${listOf(absent.map(([name]) => name))}`);
+  if (target.platform === 'win32') {
+    const faults = files.flatMap((file) => absentLibrariesOf(file).map((name) => `${file} needs ${name}`));
+    if (faults.length > 0) throw new Error(`Libraries missing beside their modules:\n${listOf(faults)}`);
+  }
   if (target.platform !== 'linux') {
     const bound = files.filter((file) => linksOwnLibraries(file, target.platform));
     if (bound.length > 0) throw new Error(`Linked with libraries of this machine:\n${listOf(bound)}`);
@@ -68,6 +75,15 @@ export function assertSelfContained(appRoot: string, target: Target) {
   if (faults.length > 0)
     throw new Error(`The package would not run on every supported system:\n${listOf(faults)}`);
 }
+
+/** A package's compiled part comes by a name that depends on the system, and is easily left behind. */
+const MODULES = {
+  'image engine': /pellux_native\.node$/,
+  database: /sqlite[^/\\]*\.node$/,
+  'image codec': /sharp[^/\\]*\.node$/,
+  'AI runtime': /onnxruntime_binding\.node$/,
+  'key chain': /keyring[^/\\]*\.node$/,
+};
 
 const LOAD_ALL = `await import('#pellux-native'); await import('@photostructure/sqlite');
 await import('sharp'); await import('onnxruntime-node'); await import('@napi-rs/keyring');`;

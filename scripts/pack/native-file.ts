@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { closeSync, openSync, readSync } from 'node:fs';
+import { closeSync, openSync, readdirSync, readSync } from 'node:fs';
+import { dirname } from 'node:path';
 import type { Arch, Target } from './target';
 
 const ELF_MACHINES: Record<number, Arch> = { 0x3e: 'x64', 0xb7: 'arm64' };
@@ -41,6 +42,19 @@ const isNewer = (a: string, b: string) => a.localeCompare(b, 'en', { numeric: tr
 /** What every Linux has that runs a C++ program; all else comes with the package. */
 export const isOfSystem = (library: string) =>
   /^(ld-linux.*|lib(c|m|dl|rt|pthread|resolv|stdc\+\+|gcc_s))\.so/.test(library);
+
+/** What every Windows has, and what comes with the C++ runtime that the installer brings. */
+const OF_WINDOWS =
+  /^(api-ms-win-|ext-ms-|kernel32|kernelbase|ntdll|user32|gdi32|advapi32|shell32|shlwapi|ole32|oleaut32|ws2_32|winmm|crypt32|bcrypt|bcryptprimitives|secur32|iphlpapi|dnsapi|winhttp|psapi|userenv|dbghelp|setupapi|dxgi|dxcore|d3d1[12]|version|credui|rpcrt4|msvcrt|ucrtbase|vcruntime140|msvcp140|concrt140|node\.exe)/i;
+
+/** Of a Windows program or library: those that lie neither beside it nor in the system. */
+export function absentLibrariesOf(file: string): string[] {
+  const text = execFileSync('objdump', ['-p', file], { encoding: 'utf8', maxBuffer: 2 ** 26 });
+  const beside = new Set(readdirSync(dirname(file)).map((name) => name.toLowerCase()));
+  return [...text.matchAll(/DLL Name: (\S+)/g)]
+    .map(([, name]) => name)
+    .filter((name) => !OF_WINDOWS.test(name) && !beside.has(name.toLowerCase()));
+}
 
 /** What a package manager has linked with its own libraries runs on no other machine. */
 export function linksOwnLibraries(program: string, platform: string): boolean {
