@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { basename, join, resolve } from 'node:path';
 import { readManifest } from '../models/manifest.mjs';
 import { needSystemPackages, packagesToAskFor, run as runProgram } from '../setup.mjs';
 import {
@@ -19,14 +19,19 @@ import { snap } from './linux/snap';
 import { macPackTargets } from './macos/disk-image';
 import { preparePortableNode } from './prepare-portable-node';
 import { stage } from './stage';
-import { packTargets, type Platform, type Target } from './target';
+import { contentTarget, packTargets, type Platform, type Target } from './target';
 import { nsis } from './windows/installer';
+import { windowsTree } from './windows/tree';
 
 const KINDS: Record<Platform, PackageKind[]> = {
   linux: [appImage, snap, deb],
   win32: [nsis],
   darwin: macPackTargets(),
 };
+
+/** The application for systems that this one can build for. */
+const TREES: Partial<Record<Platform, { tools: PackageKind['tools']; make: () => string }>> =
+  process.platform === 'linux' ? { win32: windowsTree } : {};
 
 const kindNames = () => Object.values(KINDS).flatMap((kinds) => kinds.map(({ name }) => name));
 
@@ -52,24 +57,28 @@ async function pack(target: Target, words: string[]) {
   const { platform, arch } = target;
   const named = KINDS[platform].filter(({ name }) => words.some((word) => word.split(':')[0] === name));
   const kinds = words.includes('--dir') ? [] : named.length > 0 ? named : KINDS[platform];
-  const files = await packageFiles(target);
-  const engineTools = platform === 'linux' ? ENGINE_TOOLS : [];
+  const content = contentTarget(target);
+  const tree = platform === process.platform ? undefined : TREES[platform];
+  const ownFiles = tree ? [] : await packageFiles(content);
+  const engineTools = tree?.tools ?? (platform === 'linux' ? ENGINE_TOOLS : []);
   const tools = [...kinds.flatMap((kind) => kind.tools), ...engineTools];
   const packages = tools.map(([name, file]): [string, () => boolean] => [name, () => existsSync(file)]);
-  await assertReady(files, target, readManifest(), packagesToAskFor(packages));
+  await assertReady(ownFiles, content, readManifest(), packagesToAskFor(packages));
   await needSystemPackages(packages);
+  const from = resolve(tree?.make() ?? '.');
+  const files = tree ? await packageFiles(content, from) : ownFiles;
 
   if (process.env.PELLUX_SKIP_PORTABLE_NODE !== '1') {
-    const { version, binary } = await preparePortableNode(target);
+    const { version, binary } = await preparePortableNode(content);
     log(`portable Node ${version} -> ${binary}`);
   }
   // They name the Node and the system's libraries, which may have come only now.
   runProgram(process.execPath, ['scripts/third-party-notices.mjs']);
   const folder = join('dist', `${platform}-${arch}`);
   const appRoot = join(folder, 'application');
-  stage(files, target, appRoot, platform === 'linux' ? packagedEngine() : undefined);
-  assertSelfContained(appRoot, target);
-  assertNodeLoadsModules(appRoot, target);
+  stage(files, content, appRoot, { engine: platform === 'linux' ? packagedEngine() : undefined, from });
+  assertSelfContained(appRoot, content);
+  assertNodeLoadsModules(appRoot, content);
   assertPackagedSkyRuntime(appRoot, platform, { requireModel: existsSync(SKY_MODEL) });
   log(`${appRoot} is ready`);
 

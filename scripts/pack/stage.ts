@@ -6,8 +6,16 @@ import { completeEngine, type PackagedEngine } from './linux/engine-libraries';
 import { PRODUCT } from './product';
 import type { Target } from './target';
 
-/** Lays out the installed application, with the Node that lies in `resources/node`. */
-export function stage(files: string[], { platform }: Target, appRoot: string, engine?: PackagedEngine) {
+/**
+ * Lays out the installed application, with the Node that lies in `resources/node`. The files lie below `from`, the
+ * checkout unless it is for another system.
+ */
+export function stage(
+  files: string[],
+  { platform }: Target,
+  appRoot: string,
+  { engine, from = '.' }: { engine?: PackagedEngine; from?: string } = {},
+) {
   const resources = packagedResourcesRoot(appRoot, platform);
   const application = applicationFolder(appRoot, platform);
   rmSync(appRoot, { recursive: true, force: true });
@@ -15,7 +23,7 @@ export function stage(files: string[], { platform }: Target, appRoot: string, en
   for (const path of files) {
     const copy = join(application, path);
     mkdirSync(dirname(copy), { recursive: true });
-    copyFileSync(path, copy, constants.COPYFILE_FICLONE);
+    copyFileSync(join(from, path), copy, constants.COPYFILE_FICLONE);
   }
   const { name, version, type, imports } = manifest;
   const entry = { name, version, type, imports: { '#pellux-native': imports['#pellux-native'] } };

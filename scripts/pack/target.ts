@@ -20,6 +20,10 @@ export function packTargetPlatform(line: string, own = process.platform): Platfo
   return own as Platform;
 }
 
+/** Of what a package is made. Windows runs programs for x64 on its other processors, too; the engine isn't built for those. */
+export const contentTarget = (target: Target): Target =>
+  target.platform === 'win32' ? { ...target, arch: 'x64' } : target;
+
 /** Null: the command line leaves it open. */
 const pinnedArch = (line: string) => ARCHS.find((arch) => namesArch(line, arch)) ?? null;
 

@@ -4,8 +4,9 @@ import { join, resolve } from 'node:path';
 import { withCertificate } from '../certificate';
 import { addUpdateFeed } from '../feed';
 import type { PackageKind } from '../kind';
-import { packagedPrograms, packagedResourcesRoot } from '../layout';
+import { applicationFolder, packagedPrograms, packagedResourcesRoot } from '../layout';
 import { PRODUCT } from '../product';
+import { contentTarget } from '../target';
 import { winOrtDllExtraFiles, winVcRedistExtraFiles } from './extra-files';
 import { signWindowsProgram } from './signing';
 import { makeWindowProgram } from './window-program';
@@ -24,7 +25,8 @@ export const nsis: PackageKind = {
       const { node } = packagedPrograms(appRoot, target.platform);
       makeWindowProgram(node);
       if (certificate) signWindowsProgram(node, certificate);
-      for (const { from, to, files } of [...winOrtDllExtraFiles(target), ...winVcRedistExtraFiles(target)])
+      const libraries = winOrtDllExtraFiles(contentTarget(target), applicationFolder(appRoot, 'win32'));
+      for (const { from, to, files } of [...libraries, ...winVcRedistExtraFiles(target)])
         for (const file of files) cpSync(join(from, file), join(appRoot, to, file));
       cpSync('build/icon.ico', join(appRoot, `${program}.ico`));
       addUpdateFeed(packagedResourcesRoot(appRoot, target.platform));
