@@ -2,7 +2,7 @@ import { useIntervalFn, useTimeoutFn } from '@vueuse/core';
 import { ref, watch } from 'vue';
 import { useEditorStore } from '../../stores/editor';
 
-const PHASES = [
+const SKY_PHASES = [
   { below: 22, text: '分析天空区域…' },
   { below: 52, text: '生成天空蒙版…' },
   { below: 82, text: '合成天空效果…' },
@@ -27,7 +27,7 @@ export function useSkyProgress() {
 
   const show = (value: number) => {
     progress.value = value;
-    phase.value = PHASES.find(({ below }) => value < below)?.text ?? LAST_PHASE;
+    phase.value = SKY_PHASES.find(({ below }) => value < below)?.text ?? LAST_PHASE;
   };
   const ticker = useIntervalFn(
     () => {

@@ -61,7 +61,7 @@ export function useZoomAndPan(
   const zoomed = computed(() => editor.zoomMode === 'custom');
 
   const stageSize = shallowRef(NO_SIZE);
-  const measuredPaneSize = shallowRef(NO_SIZE);
+  const measuredSideBySidePaneSize = shallowRef(NO_SIZE);
 
   // Fitted, a picture is never enlarged; but one that is cropped may take the room that the whole one had.
   const largestFit = computed<Size>(() => {
@@ -85,17 +85,17 @@ export function useZoomAndPan(
     zoomed.value ? editor.zoomPercent : (100 * fitSize.value.width) / (nativeSize.value.width || 1),
   );
 
-  const paneSize = computed<Size>(() => {
+  const sideBySidePaneSize = computed<Size>(() => {
     const { width, height } = stageSize.value;
-    return measuredPaneSize.value.width > 0
-      ? measuredPaneSize.value
+    return measuredSideBySidePaneSize.value.width > 0
+      ? measuredSideBySidePaneSize.value
       : { width: Math.max(0, (width - 1) / 2), height };
   });
   const sideBySideSize = computed(() =>
     zoomed.value ? zoomedSize.value : computeSideBySideFitSize(largestFit.value, stageSize.value),
   );
-  const sideBySideLayout = computed(() =>
-    computeSideBySidePanLayout(sideBySideSize.value, paneSize.value, editor.zoomMode),
+  const sideBySidePanLayout = computed(() =>
+    computeSideBySidePanLayout(sideBySideSize.value, sideBySidePaneSize.value, editor.zoomMode),
   );
 
   watch(
@@ -134,7 +134,7 @@ export function useZoomAndPan(
 
   // --- Wheel
 
-  let pendingAnchor: WheelAnchor | null = null;
+  let pendingCursorAnchor: WheelAnchor | null = null;
   // While the pointer rests, all steps hold the same point. Scroll offsets are whole pixels, whose rounding would
   // add up, and a picture smaller than the stage stays in its middle: the point comes back to the pointer later.
   let heldAnchor: (WheelAnchor & { scroll: ScrollPosition }) | null = null;
@@ -164,18 +164,18 @@ export function useZoomAndPan(
     const box = found.frame.getBoundingClientRect();
     const displayScale = box.width / width;
     const pointer = { x: event.clientX, y: event.clientY };
-    pendingAnchor = null;
+    pendingCursorAnchor = null;
     if (displayScale > 0 && box.height > 0) {
       const share = stillHeld(pointer, found.viewport) ?? {
         x: clampUnit((pointer.x - box.left) / box.width),
         y: clampUnit((pointer.y - box.top) / box.height),
       };
-      pendingAnchor = { share, pointer, ...found };
+      pendingCursorAnchor = { share, pointer, ...found };
     }
 
     const { zoomMode, zoomPercent } = editor;
     const percent = computeWheelZoomPercent({ zoomMode, zoomPercent, displayScale, deltaY: event.deltaY });
-    if (zoomed.value && Math.round(percent) === zoomPercent) pendingAnchor = null;
+    if (zoomed.value && Math.round(percent) === zoomPercent) pendingCursorAnchor = null;
     else editor.setZoomPercent(percent);
   }
 
@@ -202,23 +202,23 @@ export function useZoomAndPan(
 
   // --- Keeping the view when the picture takes another size
 
-  let laidOutSize: Size | null = null;
+  let previousCustomSize: Size | null = null;
 
   watch([zoomed, zoomedSize], ([isZoomed, size]) => {
-    const anchor = pendingAnchor;
-    pendingAnchor = null;
+    const anchor = pendingCursorAnchor;
+    pendingCursorAnchor = null;
     if (!isZoomed) {
-      laidOutSize = null;
+      previousCustomSize = null;
       heldAnchor = null;
       return;
     }
     // Read now: once the page has the new size, the browser has cut the offsets to it.
     const target = primaryScrollTarget();
     const center =
-      target && laidOutSize
-        ? readViewportImageCenter(target, laidOutSize, layoutOf(sideBySide.value))
+      target && previousCustomSize
+        ? readViewportImageCenter(target, previousCustomSize, layoutOf(sideBySide.value))
         : { x: 0.5, y: 0.5 };
-    laidOutSize = size;
+    previousCustomSize = size;
     void nextTick(() => {
       if (!anchor || !holdUnderPointer(anchor)) showCenter(center);
       if (panOrigin) takeHold();
@@ -247,8 +247,9 @@ export function useZoomAndPan(
   function measure() {
     const stage = elements.stage.value;
     const pane = elements.rightPane.value ?? elements.leftPane.value;
-    if (!pane) measuredPaneSize.value = NO_SIZE;
-    else if (pane.clientWidth > 0 && pane.clientHeight > 0) measuredPaneSize.value = clientSize(pane);
+    if (!pane) measuredSideBySidePaneSize.value = NO_SIZE;
+    else if (pane.clientWidth > 0 && pane.clientHeight > 0)
+      measuredSideBySidePaneSize.value = clientSize(pane);
     if (!stage) return;
     const last = stageSize.value;
     const size = sameSize(last, clientSize(stage));
@@ -263,7 +264,7 @@ export function useZoomAndPan(
 
   let panHold: CanvasPanHoldState = { phase: 'idle' };
   let panHoldTimer: ReturnType<typeof setTimeout> | undefined;
-  let panPointer: Point = { x: 0, y: 0 };
+  let panHoldPointer: Point = { x: 0, y: 0 };
   let panCaptureId: number | null = null;
   let panOrigin: (Point & ScrollPosition) | null = null;
   const isPanning = ref(false);
@@ -273,8 +274,8 @@ export function useZoomAndPan(
     takeKeysBack(event);
     if (!zoomed.value) return;
     endPan();
-    panPointer = { x: event.clientX, y: event.clientY };
-    panHold = reduceCanvasPanHold(panHold, { type: 'down', ...panPointer });
+    panHoldPointer = { x: event.clientX, y: event.clientY };
+    panHold = reduceCanvasPanHold(panHold, { type: 'down', ...panHoldPointer });
     try {
       elements.stage.value?.setPointerCapture(event.pointerId);
       panCaptureId = event.pointerId;
@@ -294,18 +295,18 @@ export function useZoomAndPan(
   /** Of the picture where it is now: the wheel may turn while it is held. */
   function takeHold() {
     const target = primaryScrollTarget();
-    if (target) panOrigin = { ...panPointer, left: target.scrollLeft, top: target.scrollTop };
+    if (target) panOrigin = { ...panHoldPointer, left: target.scrollLeft, top: target.scrollTop };
   }
 
   function movePan(event: PointerEvent) {
-    panPointer = { x: event.clientX, y: event.clientY };
+    panHoldPointer = { x: event.clientX, y: event.clientY };
     if (panHold.phase === 'holding') {
-      panHold = reduceCanvasPanHold(panHold, { type: 'move', ...panPointer });
+      panHold = reduceCanvasPanHold(panHold, { type: 'move', ...panHoldPointer });
       if (panHold.phase === 'idle') endPan();
     } else if (panOrigin) {
       scrollAll({
-        left: panOrigin.left - (panPointer.x - panOrigin.x),
-        top: panOrigin.top - (panPointer.y - panOrigin.y),
+        left: panOrigin.left - (panHoldPointer.x - panOrigin.x),
+        top: panOrigin.top - (panHoldPointer.y - panOrigin.y),
       });
     }
   }
@@ -353,7 +354,7 @@ export function useZoomAndPan(
     stackSize,
     shownPercent,
     sideBySideSize,
-    sideBySideLayout,
+    sideBySidePanLayout,
     primaryScrollTarget,
     handleWheel,
     isPanning,
