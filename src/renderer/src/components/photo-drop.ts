@@ -10,7 +10,7 @@ export const isLeaving = (event: DragEvent) =>
   !(event.currentTarget as Element).contains(event.relatedTarget as Node | null);
 
 /** In the order of the drop, without files that have no path. */
-export function droppedPaths(event: DragEvent): string[] {
+export function pathsFromDataTransfer(event: DragEvent): string[] {
   const files = [...(event.dataTransfer?.files ?? [])];
   return files.map((file) => api.library.getPathForFile(file)).filter(Boolean);
 }
@@ -38,7 +38,7 @@ export function usePhotoDrop() {
       drop(event: DragEvent) {
         event.preventDefault();
         isDraggingOver.value = false;
-        const paths = droppedPaths(event);
+        const paths = pathsFromDataTransfer(event);
         if (paths.length > 0) void add(paths);
       },
     },

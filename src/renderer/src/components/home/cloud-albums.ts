@@ -15,12 +15,12 @@ export function useCloudAlbums(tell: (text: string) => void) {
   const cloudLink = useCloudLinkStore();
 
   const isRefreshing = ref(false);
-  const isWizardShown = ref(false);
+  const showAlbumWizard = ref(false);
   /** Whose album the wizard changes; without one it creates an album. */
-  const wizardProject = shallowRef<ProjectRecord>();
-  const isJoinShown = ref(false);
-  const isInviteShown = ref(false);
-  const invite = shallowRef({ albumName: '', code: '' });
+  const wizardAlbum = shallowRef<ProjectRecord>();
+  const showJoinAlbumDialog = ref(false);
+  const showInviteCodeDialog = ref(false);
+  const invite = shallowRef({ inviteCodeAlbumName: '', persistentInviteCode: '' });
 
   async function whileRefreshing(work: () => Promise<unknown>) {
     isRefreshing.value = true;
@@ -31,14 +31,14 @@ export function useCloudAlbums(tell: (text: string) => void) {
     }
   }
 
-  async function sync() {
+  async function refreshCloudProjects() {
     if (!auth.isLoggedIn) return tell(SIGN_IN_FIRST);
     await whileRefreshing(() => workspace.syncCloudProjectsFromAlbums());
   }
 
   /** Who has pressed a button for it must hear why nothing comes. */
   async function syncNow() {
-    await sync();
+    await refreshCloudProjects();
     if (cloudLink.albumsStatus === 'error') tell(cloudLink.message ?? '获取相册失败');
   }
 
@@ -50,7 +50,7 @@ export function useCloudAlbums(tell: (text: string) => void) {
     else if (!(await workspace.openCloudAlbum(album))) tell(cloudLink.message ?? '绑定失败');
   }
 
-  async function readDetail({ cloudAlbumId }: ProjectRecord) {
+  async function loadCloudAlbumDetail({ cloudAlbumId }: ProjectRecord) {
     const albumId = Number(cloudAlbumId);
     if (!(albumId > 0)) {
       tell('相册信息无效');
@@ -64,7 +64,7 @@ export function useCloudAlbums(tell: (text: string) => void) {
 
   /** Null when the album has the name; else why not, empty when that was told already. */
   async function renameAlbum(project: ProjectRecord, albumName: string): Promise<string | null> {
-    const detail = await readDetail(project);
+    const detail = await loadCloudAlbumDetail(project);
     if (!detail) return '';
     if (!cloudLink.isOwnAlbum(detail)) return '只有相册主人可以重命名相册';
     const answer = await cloudLink.updateAlbumDetail({
@@ -78,27 +78,27 @@ export function useCloudAlbums(tell: (text: string) => void) {
 
   return {
     isRefreshing,
-    isWizardShown,
-    wizardProject,
-    isJoinShown,
-    isInviteShown,
+    showAlbumWizard,
+    wizardAlbum,
+    showJoinAlbumDialog,
+    showInviteCodeDialog,
     invite,
     whileRefreshing,
-    sync,
+    refreshCloudProjects,
     syncNow,
     open,
 
-    create() {
+    openAlbumWizard() {
       if (!auth.isLoggedIn) return tell(SIGN_IN_FIRST);
-      wizardProject.value = undefined;
-      isWizardShown.value = true;
+      wizardAlbum.value = undefined;
+      showAlbumWizard.value = true;
     },
-    async configure(project: ProjectRecord) {
-      const detail = await readDetail(project);
+    async openAlbumConfiguration(project: ProjectRecord) {
+      const detail = await loadCloudAlbumDetail(project);
       if (!detail) return;
       if (!cloudLink.isOwnAlbum(detail)) return tell('只有相册主人可以修改开场配置');
-      wizardProject.value = project;
-      isWizardShown.value = true;
+      wizardAlbum.value = project;
+      showAlbumWizard.value = true;
     },
     /** The next sync would bring the album's own name back. */
     async rename(project: ProjectRecord, wanted: string) {
@@ -111,21 +111,24 @@ export function useCloudAlbums(tell: (text: string) => void) {
       workspace.renameProject(id, before);
       if (refusal) tell(refusal);
     },
-    async closeWizard() {
-      isWizardShown.value = false;
-      if (auth.isLoggedIn) await sync();
+    async closeAlbumWizard() {
+      showAlbumWizard.value = false;
+      if (auth.isLoggedIn) await refreshCloudProjects();
     },
 
     async finishJoin(message: string) {
       tell(message);
-      await sync();
+      await refreshCloudProjects();
     },
-    async showInviteCode(project: ProjectRecord) {
-      const detail = await readDetail(project);
+    async openPersistentInviteCode(project: ProjectRecord) {
+      const detail = await loadCloudAlbumDetail(project);
       if (!detail) return;
       if (!detail.invitationCode) return tell('该相册暂无邀请码');
-      invite.value = { albumName: detail.albumName || project.name, code: detail.invitationCode };
-      isInviteShown.value = true;
+      invite.value = {
+        inviteCodeAlbumName: detail.albumName || project.name,
+        persistentInviteCode: detail.invitationCode,
+      };
+      showInviteCodeDialog.value = true;
     },
   };
 }

@@ -8,24 +8,24 @@ import { askConfirm } from '../../ui';
 export function useCloudTrash(tell: (text: string) => void, syncAlbums: () => Promise<void>) {
   const auth = useAuthStore();
   const cloudLink = useCloudLinkStore();
-  const albums = shallowRef<readonly DeletedCloudAlbum[]>([]);
-  const status = ref<LoadStatus>('idle');
-  const message = ref<string | null>(null);
+  const deletedCloudAlbums = shallowRef<readonly DeletedCloudAlbum[]>([]);
+  const deletedCloudStatus = ref<LoadStatus>('idle');
+  const deletedCloudMessage = ref<string | null>(null);
   /** The albums that are leaving the trash: a second press would be told that they aren't there. */
   const leavingIds = reactive(new Set<number>());
 
-  async function load() {
-    message.value = null;
+  async function loadDeletedCloudAlbums() {
+    deletedCloudMessage.value = null;
     if (!auth.isLoggedIn) {
-      albums.value = [];
-      status.value = 'idle';
+      deletedCloudAlbums.value = [];
+      deletedCloudStatus.value = 'idle';
       return;
     }
-    status.value = 'loading';
+    deletedCloudStatus.value = 'loading';
     const answer = await cloudLink.listDeletedAlbums();
-    albums.value = answer.items;
-    status.value = answer.ok ? 'ready' : 'error';
-    if (!answer.ok) message.value = answer.message;
+    deletedCloudAlbums.value = answer.items;
+    deletedCloudStatus.value = answer.ok ? 'ready' : 'error';
+    if (!answer.ok) deletedCloudMessage.value = answer.message;
   }
 
   /** True when it has left. */
@@ -34,18 +34,18 @@ export function useCloudTrash(tell: (text: string) => void, syncAlbums: () => Pr
     try {
       const { ok, message: refusal } = await leave(albumId);
       tell(ok ? done : refusal);
-      if (ok) await load();
+      if (ok) await loadDeletedCloudAlbums();
       return ok;
     } finally {
       leavingIds.delete(albumId);
     }
   }
 
-  async function restore({ albumId, albumName }: DeletedCloudAlbum) {
+  async function handleRestoreCloudAlbum({ albumId, albumName }: DeletedCloudAlbum) {
     if (await takeOut(albumId, cloudLink.restoreDeletedAlbum, `已还原「${albumName}」`)) await syncAlbums();
   }
 
-  async function purge({ albumId, albumName }: DeletedCloudAlbum) {
+  async function handlePurgeCloudAlbum({ albumId, albumName }: DeletedCloudAlbum) {
     const isMeant = await askConfirm({
       title: `彻底删除「${albumName}」？`,
       text: '将删除网盘目录且不可恢复。',
@@ -55,5 +55,13 @@ export function useCloudTrash(tell: (text: string) => void, syncAlbums: () => Pr
     if (isMeant) await takeOut(albumId, cloudLink.purgeDeletedAlbum, `已彻底删除「${albumName}」`);
   }
 
-  return { albums, status, message, leavingIds, load, restore, purge };
+  return {
+    deletedCloudAlbums,
+    deletedCloudStatus,
+    deletedCloudMessage,
+    leavingIds,
+    loadDeletedCloudAlbums,
+    handleRestoreCloudAlbum,
+    handlePurgeCloudAlbum,
+  };
 }

@@ -2,7 +2,7 @@ import { computed, ref } from 'vue';
 import { failureText } from '../../lib/failure-text';
 import { homeDropHintText } from '../../lib/project-drop';
 import { useWorkspaceStore } from '../../stores/workspace';
-import { carriesFiles, droppedPaths, isLeaving } from '../photo-drop';
+import { carriesFiles, pathsFromDataTransfer, isLeaving } from '../photo-drop';
 
 const IMPORT_FAILED = '导入失败';
 
@@ -13,20 +13,20 @@ const cardUnder = (event: DragEvent) =>
 export function useProjectDrops(isInTrash: () => boolean, tell: (text: string) => void) {
   const workspace = useWorkspaceStore();
   const isDraggingOver = ref(false);
-  const hoveredId = ref<string | null>(null);
+  const dropHoverProjectId = ref<string | null>(null);
   /** 0 when the drag may carry folders. */
-  const photoCount = ref(0);
-  let isImporting = false;
+  const dropFileCount = ref(0);
+  let dropBusy = false;
 
   const find = (id: string | null) => workspace.projects.find((project) => project.id === id);
 
   const hint = computed(() => {
-    const project = find(hoveredId.value);
+    const project = find(dropHoverProjectId.value);
     const isTrashed = project && (isInTrash() || project.deletedAt);
     return homeDropHintText({
       target: !project ? 'blank' : isTrashed ? 'trash-card' : 'card',
       kind: 'selection',
-      fileCount: photoCount.value,
+      fileCount: dropFileCount.value,
       projectName: project?.name,
     });
   });
@@ -34,11 +34,11 @@ export function useProjectDrops(isInTrash: () => boolean, tell: (text: string) =
   function follow(event: DragEvent) {
     if (!carriesFiles(event)) return;
     isDraggingOver.value = true;
-    hoveredId.value = cardUnder(event);
+    dropHoverProjectId.value = cardUnder(event);
     const items = [...event.dataTransfer!.items].filter((item) => item.kind === 'file');
     // The browser tells no more than types before the drop. Folders have none, nor have photos of a kind that this system
     // doesn't know, such as "DSC.NEF".
-    photoCount.value = items.every(({ type }) => type !== '') ? items.length : 0;
+    dropFileCount.value = items.every(({ type }) => type !== '') ? items.length : 0;
   }
 
   function leave(event: DragEvent) {
@@ -47,15 +47,15 @@ export function useProjectDrops(isInTrash: () => boolean, tell: (text: string) =
 
   function endDrag() {
     isDraggingOver.value = false;
-    hoveredId.value = null;
+    dropHoverProjectId.value = null;
   }
 
-  async function drop(event: DragEvent) {
+  async function handleDrop(event: DragEvent) {
     const target = find(cardUnder(event));
     endDrag();
-    const paths = droppedPaths(event);
-    if (isImporting || paths.length === 0) return;
-    isImporting = true;
+    const paths = pathsFromDataTransfer(event);
+    if (dropBusy || paths.length === 0) return;
+    dropBusy = true;
     try {
       if (!target) await workspace.createProjectFromDrop(paths);
       else if (isInTrash() || target.deletedAt) tell('该项目在回收站，请先还原后再导入');
@@ -67,9 +67,9 @@ export function useProjectDrops(isInTrash: () => boolean, tell: (text: string) =
       console.error(`[home] ${target ? 'addPhotosToProject' : 'createProjectFromDrop'} failed:`, error);
       tell(failureText(error, IMPORT_FAILED));
     } finally {
-      isImporting = false;
+      dropBusy = false;
     }
   }
 
-  return { isDraggingOver, hoveredId, hint, follow, leave, drop };
+  return { isDraggingOver, dropHoverProjectId, hint, follow, leave, handleDrop };
 }

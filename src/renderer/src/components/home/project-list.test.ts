@@ -20,12 +20,12 @@ const albums = [
 
 function names(projects: ProjectRecord[], view: HomeView, filter: Partial<ProjectFilter>) {
   const all: ProjectFilter = {
-    search: '',
-    owner: 'recent',
-    albumStatus: 'all',
-    retouch: 'all',
+    searchQuery: '',
+    activeFilter: 'recent',
+    cloudStatusChip: 'all',
+    cloudRetouchChip: 'all',
     sortKey: 'createdAt',
-    ascending: true,
+    sortAscending: true,
   };
   return selectProjects(projects, view, { ...all, ...filter }).map(({ name }) => name);
 }
@@ -37,24 +37,28 @@ test('the list sorts in both directions and finds names; the trash keeps its ord
     project('2026 Wedding', { updatedAt: 5 }),
   ];
   expect(names(local, 'home', { sortKey: 'name' })).toEqual(['2026 Wedding', '项目2', '项目10']);
-  expect(names(local, 'home', { sortKey: 'updatedAt', ascending: false })).toEqual([
+  expect(names(local, 'home', { sortKey: 'updatedAt', sortAscending: false })).toEqual([
     '项目2',
     '2026 Wedding',
     '项目10',
   ]);
-  expect(names(local, 'home', { search: ' wed ' })).toEqual(['2026 Wedding']);
-  expect(names(local, 'trash', { search: '  ' })).toEqual(['项目10', '项目2', '2026 Wedding']);
+  expect(names(local, 'home', { searchQuery: ' wed ' })).toEqual(['2026 Wedding']);
+  expect(names(local, 'trash', { searchQuery: '  ' })).toEqual(['项目10', '项目2', '2026 Wedding']);
 });
 
-test('albums are filtered by owner, status and retouch mode in their own view', () => {
+test('albums are filtered by activeFilter, status and cloudRetouchChip mode in their own view', () => {
   const all = [project('本地'), ...albums];
-  expect(names(all, 'home', { owner: 'created', retouch: 'ai' })).toEqual(['本地', '满', '无期']);
-  expect(names(all, 'local', { owner: 'shared' })).toHaveLength(4);
-  expect(names(albums, 'cloud', { owner: 'shared' })).toEqual(['他人']);
-  expect(names(albums, 'cloud', { albumStatus: 'backlog' })).toEqual(['满']);
-  expect(names(albums, 'cloud', { albumStatus: 'ended' })).toEqual(['满']);
-  expect(names(albums, 'cloud', { albumStatus: 'active' })).toEqual(['他人', '无期']);
-  expect(names(albums, 'cloud', { retouch: 'none' })).toEqual(['无期']);
+  expect(names(all, 'home', { activeFilter: 'created', cloudRetouchChip: 'ai' })).toEqual([
+    '本地',
+    '满',
+    '无期',
+  ]);
+  expect(names(all, 'local', { activeFilter: 'shared' })).toHaveLength(4);
+  expect(names(albums, 'cloud', { activeFilter: 'shared' })).toEqual(['他人']);
+  expect(names(albums, 'cloud', { cloudStatusChip: 'backlog' })).toEqual(['满']);
+  expect(names(albums, 'cloud', { cloudStatusChip: 'ended' })).toEqual(['满']);
+  expect(names(albums, 'cloud', { cloudStatusChip: 'active' })).toEqual(['他人', '无期']);
+  expect(names(albums, 'cloud', { cloudRetouchChip: 'none' })).toEqual(['无期']);
 });
 
 test.each([

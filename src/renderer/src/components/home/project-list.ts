@@ -5,13 +5,13 @@ import { compareNames } from '#shared/photo-files';
 export type HomeView = 'home' | 'local' | 'cloud' | 'trash';
 
 export interface ProjectFilter {
-  search: string;
-  owner: 'recent' | 'created' | 'shared';
+  searchQuery: string;
+  activeFilter: 'recent' | 'created' | 'shared';
   /** The two below count in the cloud view only. */
-  albumStatus: 'all' | 'active' | 'backlog' | 'ended';
-  retouch: 'all' | AlbumRetouchMode;
+  cloudStatusChip: 'all' | 'active' | 'backlog' | 'ended';
+  cloudRetouchChip: 'all' | AlbumRetouchMode;
   sortKey: 'updatedAt' | 'createdAt' | 'name';
-  ascending: boolean;
+  sortAscending: boolean;
 }
 
 const RETOUCH_LABELS: Record<AlbumRetouchMode, string> = {
@@ -27,7 +27,7 @@ function retouchMode({ enableManualRetouch, enableAiRetouch }: ProjectRecord): A
   return enableAiRetouch ? 'ai' : 'none';
 }
 
-export const retouchLabel = (project: ProjectRecord) => RETOUCH_LABELS[retouchMode(project)];
+export const retouchModeLabel = (project: ProjectRecord) => RETOUCH_LABELS[retouchMode(project)];
 
 /** An album without a readable end never ends. */
 export function isAlbumEnded({ activityEndTime }: ProjectRecord, now = Date.now()): boolean {
@@ -38,26 +38,26 @@ export function isAlbumEnded({ activityEndTime }: ProjectRecord, now = Date.now(
 export function selectProjects(
   projects: readonly ProjectRecord[],
   view: HomeView,
-  { search, owner, albumStatus, retouch, sortKey, ascending }: ProjectFilter,
+  { searchQuery, activeFilter, cloudStatusChip, cloudRetouchChip, sortKey, sortAscending }: ProjectFilter,
 ): ProjectRecord[] {
-  const words = search.trim().toLowerCase();
+  const words = searchQuery.trim().toLowerCase();
   const isShared = (project: ProjectRecord) => isCloud(project) && project.cloudIsOwner === false;
   const hasStatus = (project: ProjectRecord) =>
-    albumStatus === 'backlog'
+    cloudStatusChip === 'backlog'
       ? (project.pendingCount ?? 0) > 0
-      : isAlbumEnded(project) === (albumStatus === 'ended');
+      : isAlbumEnded(project) === (cloudStatusChip === 'ended');
 
   let chosen = projects.filter(({ name }) => name.toLowerCase().includes(words));
-  if (owner !== 'recent' && (view === 'home' || view === 'cloud')) {
-    chosen = chosen.filter((project) => isShared(project) === (owner === 'shared'));
+  if (activeFilter !== 'recent' && (view === 'home' || view === 'cloud')) {
+    chosen = chosen.filter((project) => isShared(project) === (activeFilter === 'shared'));
   }
-  if (view === 'cloud' && albumStatus !== 'all') chosen = chosen.filter(hasStatus);
-  if (view === 'cloud' && retouch !== 'all') {
-    chosen = chosen.filter((project) => retouchMode(project) === retouch);
+  if (view === 'cloud' && cloudStatusChip !== 'all') chosen = chosen.filter(hasStatus);
+  if (view === 'cloud' && cloudRetouchChip !== 'all') {
+    chosen = chosen.filter((project) => retouchMode(project) === cloudRetouchChip);
   }
   if (view === 'trash') return chosen;
   chosen.sort((a, b) => (sortKey === 'name' ? compareNames(a.name, b.name) : a[sortKey] - b[sortKey]));
-  return ascending ? chosen : chosen.reverse();
+  return sortAscending ? chosen : chosen.reverse();
 }
 
 /** The line over a card's cover. */
@@ -70,6 +70,6 @@ export function coverBadge(project: ProjectRecord): string {
   const localCount = project.photos?.length === 0 ? 0 : photoCount;
   if (pendingCount > 0) return `云端待下载 ${pendingCount} · 本地 ${localCount}`;
   if (isAlbumEnded(project)) return `已结束 · ${photoCount}张`;
-  const mode = retouchLabel(project);
+  const mode = retouchModeLabel(project);
   return photoCount > 0 ? `${mode} · ${photoCount}张` : mode;
 }
