@@ -26,36 +26,40 @@ export function useBatchActions(
   const cloudLink = useCloudLinkStore();
   const cloudTask = useCloudTaskStore();
 
-  const photos = computed(() =>
+  const batchSelectedPhotos = computed(() =>
     library.batchSelectedIds
       .map((id) => library.photosById.get(id))
       .filter((photo): photo is LibraryPhoto => photo !== undefined && !photo.missing),
   );
-  const notUploaded = computed(() => photos.value.filter((photo) => album.stateOf(photo) !== 'uploaded'));
-  const hasPhotos = computed(() => photos.value.length > 0);
+  const batchExportUploadTargets = computed(() =>
+    batchSelectedPhotos.value.filter((photo) => album.photoCloudState(photo) !== 'uploaded'),
+  );
+  const hasPhotos = computed(() => batchSelectedPhotos.value.length > 0);
   const canMark = computed(() => hasPhotos.value && !cloudLink.busy);
-  const canMove = computed(() => canMark.value && album.categories.value.length > 0);
+  const canBatchMoveCategory = computed(() => canMark.value && album.categories.value.length > 0);
   // Another bound album belongs to another client.
-  const canUpload = computed(() => album.progress.value.boundHere && notUploaded.value.length > 0);
-  const fileNames = () => photos.value.map(cloudFileName);
+  const canBatchExportUpload = computed(
+    () => album.progress.value.boundHere && batchExportUploadTargets.value.length > 0,
+  );
+  const fileNames = () => batchSelectedPhotos.value.map(cloudFileName);
 
   return {
     hasPhotos,
     canMark,
-    canMove,
-    canUpload,
+    canBatchMoveCategory,
+    canBatchExportUpload,
 
-    joinRetouch() {
+    handleBatchJoinRetouch() {
       if (!hasPhotos.value) return;
-      const ids = photos.value.map(({ id }) => id);
+      const ids = batchSelectedPhotos.value.map(({ id }) => id);
       if (cloudTask.isCloudTaskContext) cloudTask.setQueueFromPhotoIds(ids);
       else library.selectPhoto(ids[0]);
       workspace.setProjectSubPage('retouch');
     },
 
-    async moveTo({ id }: AlbumCategory) {
+    async handleBatchMoveToCategory({ id }: AlbumCategory) {
       const albumId = album.albumId.value;
-      if (!canMove.value || albumId === undefined) return;
+      if (!canBatchMoveCategory.value || albumId === undefined) return;
       const { message } = await cloudLink.moveToCategory({
         albumId,
         categoryId: id,
@@ -65,24 +69,24 @@ export function useBatchActions(
     },
 
     /** Never takes a flag away. */
-    markPicked() {
+    handleBatchMarkPick() {
       library.setMarks(
-        photos.value.map(({ id }) => id),
+        batchSelectedPhotos.value.map(({ id }) => id),
         { flag: 'pick' },
       );
     },
 
-    async markOnServer(mark: ServerMark) {
+    async handleBatchMetaMark(mark: ServerMark) {
       const albumId = album.albumId.value;
       if (!hasPhotos.value || albumId === undefined) return;
       const update = { albumId, fileNames: fileNames(), ...SERVER_MARKS[mark] };
       tell((await cloudLink.batchUpdatePhotoMeta(update)).message);
     },
 
-    exportAndUpload() {
-      if (!canUpload.value) return;
-      const chosen = notUploaded.value;
-      const skipped = photos.value.length - chosen.length;
+    handleBatchExportUpload() {
+      if (!canBatchExportUpload.value) return;
+      const chosen = batchExportUploadTargets.value;
+      const skipped = batchSelectedPhotos.value.length - chosen.length;
       library.setBatchSelectedIds(chosen.map(({ id }) => id));
       cloudLink.setExportAndUpload(true);
       if (skipped > 0) tell(`已跳过 ${skipped} 张已回传成片，仅导出其余 ${chosen.length} 张`);

@@ -59,9 +59,9 @@ export function useGalleryAlbum() {
     categories,
     categoriesStatus,
     categoriesMessage,
-    stateOf: ({ id }: LibraryPhoto) => states.value.get(id),
+    photoCloudState: ({ id }: LibraryPhoto) => states.value.get(id),
     itemOf,
-    markCounts: computed(() => {
+    metaMarkCounts: computed(() => {
       const found = library.photos.map(itemOf);
       return {
         rejected: found.filter((item) => item?.rejected).length,
@@ -69,7 +69,7 @@ export function useGalleryAlbum() {
       };
     }),
 
-    async syncNow() {
+    async handleSyncNow() {
       if (!progress.value.boundHere) return;
       await syncOriginals();
       await workspace.syncCloudProjectsFromAlbums();

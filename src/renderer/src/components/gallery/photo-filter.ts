@@ -4,21 +4,21 @@ import type { LibraryPhoto, PhotoColorLabel, PhotoMarks } from '#shared/library-
 export interface GalleryFilter {
   /** 0 lets every rating through. */
   minRating: number;
-  flag: 'all' | 'pick' | 'reject';
-  color: 'all' | Exclude<PhotoColorLabel, 'none'>;
+  flagFilter: 'all' | 'pick' | 'reject';
+  colorFilter: 'all' | Exclude<PhotoColorLabel, 'none'>;
   /** The photos of the bucket chosen in the culling panel. */
-  bucket: { id: string; photoIds: ReadonlySet<string> } | null;
-  cloudState: 'all' | CloudPhotoState;
-  serverMark: 'all' | 'visible' | 'rejected' | 'hidden';
+  cullingBucketIds: ReadonlySet<string> | null;
+  cloudStatusFilter: 'all' | CloudPhotoState;
+  metaMarkFilter: 'all' | 'visible' | 'rejected' | 'hidden';
 }
 
 export const NO_FILTER: Readonly<GalleryFilter> = {
   minRating: 0,
-  flag: 'all',
-  color: 'all',
-  bucket: null,
-  cloudState: 'all',
-  serverMark: 'all',
+  flagFilter: 'all',
+  colorFilter: 'all',
+  cullingBucketIds: null,
+  cloudStatusFilter: 'all',
+  metaMarkFilter: 'all',
 };
 
 /** What the filters ask of a photo. */
@@ -34,10 +34,10 @@ export interface PhotoFacts {
 const isAll = (filter: GalleryFilter, names: readonly (keyof GalleryFilter)[]) =>
   names.every((name) => filter[name] === NO_FILTER[name]);
 
-export function isFiltered(filter: GalleryFilter, isCloud: boolean): boolean {
+export function hasActiveFilter(filter: GalleryFilter, isCloud: boolean): boolean {
   return (
-    !isAll(filter, ['minRating', 'flag', 'color', 'bucket']) ||
-    (isCloud && !isAll(filter, ['cloudState', 'serverMark']))
+    !isAll(filter, ['minRating', 'flagFilter', 'colorFilter', 'cullingBucketIds']) ||
+    (isCloud && !isAll(filter, ['cloudStatusFilter', 'metaMarkFilter']))
   );
 }
 
@@ -46,29 +46,29 @@ export function filterPhotos(
   filter: GalleryFilter,
   { marks, cloud }: PhotoFacts,
 ): readonly LibraryPhoto[] {
-  const { minRating, flag, color, bucket, cloudState, serverMark } = filter;
+  const { minRating, flagFilter, colorFilter, cullingBucketIds, cloudStatusFilter, metaMarkFilter } = filter;
   const tests: ((photo: LibraryPhoto) => boolean)[] = [];
   // Marks are read only where they count: else each star would sift the whole list again.
-  if (!isAll(filter, ['minRating', 'flag', 'color'])) {
+  if (!isAll(filter, ['minRating', 'flagFilter', 'colorFilter'])) {
     tests.push((photo) => {
       const has = marks(photo);
       return (
         has.rating >= minRating &&
-        (flag === 'all' || has.flag === flag) &&
-        (color === 'all' || has.colorLabel === color)
+        (flagFilter === 'all' || has.flag === flagFilter) &&
+        (colorFilter === 'all' || has.colorLabel === colorFilter)
       );
     });
   }
-  if (bucket) tests.push(({ id }) => bucket.photoIds.has(id));
+  if (cullingBucketIds) tests.push(({ id }) => cullingBucketIds.has(id));
   if (cloud) {
     // What is still in the cloud has no picture here that could be shown.
-    if (cloudState === 'cloudPending') return [];
-    if (cloudState !== 'all') tests.push((photo) => cloud.state(photo) === cloudState);
+    if (cloudStatusFilter === 'cloudPending') return [];
+    if (cloudStatusFilter !== 'all') tests.push((photo) => cloud.state(photo) === cloudStatusFilter);
     tests.push((photo) => {
       const { rejected = false, hidden = false } = cloud.item(photo) ?? {};
-      if (serverMark === 'rejected') return rejected;
-      if (serverMark === 'hidden') return hidden;
-      return !hidden && !(rejected && serverMark === 'visible');
+      if (metaMarkFilter === 'rejected') return rejected;
+      if (metaMarkFilter === 'hidden') return hidden;
+      return !hidden && !(rejected && metaMarkFilter === 'visible');
     });
   }
   return tests.length > 0 ? photos.filter((photo) => tests.every((passes) => passes(photo))) : photos;
