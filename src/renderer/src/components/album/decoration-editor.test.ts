@@ -69,7 +69,7 @@ afterEach(() => {
 });
 
 test.each<[string, () => unknown, unknown[]]>([
-  ['another one is edited', () => (editor.select(2), editor.setOpacity(0.5)), []],
+  ['another one is edited', () => (editor.select(2), editor.onOpacityInput(0.5)), []],
   ['other photos are shown', () => editor.showVariant('portrait'), []],
   ['the panel goes', () => scope.stop(), []],
   ['the lists are loaded again', () => editor.reload(), ['list']],
@@ -87,9 +87,9 @@ test.each<[string, () => unknown, unknown[]]>([
 test('saves go out one by one, and who has left hears of a refused one', async () => {
   let finish = () => {};
   answer = () => new Promise((resolve) => (finish = () => resolve({ ok: false, message: '没有权限' })));
-  editor.setOpacity(0.5);
+  editor.onOpacityInput(0.5);
   await vi.advanceTimersByTimeAsync(280);
-  editor.setOpacity(0.4);
+  editor.onOpacityInput(0.4);
   await vi.advanceTimersByTimeAsync(280);
   expect([asked.length, editor.saving]).toEqual([1, true]);
   scope.stop();
@@ -101,13 +101,13 @@ test('saves go out one by one, and who has left hears of a refused one', async (
 
 test('a kind of photo gets a place of its own when the sticker is moved there, and only then', async () => {
   editor.showVariant('portrait');
-  editor.rotate(-60);
+  editor.onRotationInput(-60);
   await vi.advanceTimersByTimeAsync(280);
   expect(editor.selected!.variants).toBeUndefined();
-  editor.resize(0.01);
+  editor.onWidthInput(0.01);
   await vi.advanceTimersByTimeAsync(280);
   expect(editor.selected).toMatchObject({ widthRatio: 0.2, variants: { portrait: { widthRatio: 0.05 } } });
-  editor.clearOverride();
+  editor.clearActiveVariant();
   await vi.advanceTimersByTimeAsync(0);
   expect(editor.selected).not.toHaveProperty('variants');
   expect(asked).toMatchObject([

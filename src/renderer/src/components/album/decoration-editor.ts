@@ -38,7 +38,7 @@ export const isAnchored = (decoration: AlbumDecorationItem) =>
 export const hasSize = ({ origWidth, origHeight }: DecorationLibraryItem) =>
   Number(origWidth) > 0 && Number(origHeight) > 0;
 
-function placed(
+function patchPlacement(
   decoration: AlbumDecorationItem,
   key: DecorationVariantKey,
   to: Partial<DecorationPlacement>,
@@ -68,20 +68,20 @@ export function useDecorationEditor(albumId: number) {
   const message = ref('');
   const selectedId = ref<number | null>(null);
   /** The photos that the stage stands for. */
-  const variant = ref<DecorationVariantKey>('landscape');
+  const previewVariant = ref<DecorationVariantKey>('landscape');
   /** Where the selected sticker would be anchored. */
   const conversion = shallowRef(FIRST_GEOMETRY);
-  const isConversionShown = ref(false);
+  const conversionPreviewActive = ref(false);
 
   /** What comes then takes the place of the lists: nothing else may change them. */
   const busy = computed(() => loading.value || working.value);
   const selected = computed(() => decorations.value.find(({ id }) => id === selectedId.value));
-  const canAnchor = computed(() =>
+  const selectedCanUseAnchored = computed(() =>
     library.value.some((sticker) => sticker.id === selected.value?.libraryId && hasSize(sticker)),
   );
   const drawn = computed(() =>
     decorations.value.map((decoration) =>
-      isConversionShown.value && decoration.id === selectedId.value && !isAnchored(decoration)
+      conversionPreviewActive.value && decoration.id === selectedId.value && !isAnchored(decoration)
         ? { ...decoration, geometry: conversion.value, rotation: 0 }
         : decoration,
     ),
@@ -89,7 +89,7 @@ export function useDecorationEditor(albumId: number) {
 
   watch(selectedId, () => {
     conversion.value = FIRST_GEOMETRY;
-    isConversionShown.value = false;
+    conversionPreviewActive.value = false;
   });
 
   // --- Saving
@@ -106,7 +106,9 @@ export function useDecorationEditor(albumId: number) {
     const decoration = decorations.value.find((each) => each.id === id);
     if (!decoration) return;
     // A change for all orientations must not give this one a place of its own.
-    const key = hasDecorationVariantOverride(decoration, variant.value) ? variant.value : 'landscape';
+    const key = hasDecorationVariantOverride(decoration, previewVariant.value)
+      ? previewVariant.value
+      : 'landscape';
     const update = buildDecorationUpdatePayload(decoration, key, { clearVariant });
     runningSaves.value++;
     lastSave = lastSave.then(async () => {
@@ -248,11 +250,11 @@ export function useDecorationEditor(albumId: number) {
     message,
     selectedId,
     selected,
-    canAnchor,
+    selectedCanUseAnchored,
     drawn,
-    variant,
+    previewVariant,
     conversion,
-    isConversionShown,
+    conversionPreviewActive,
     saving: computed(() => runningSaves.value > 0),
     reload,
     uploadPng,
@@ -261,37 +263,40 @@ export function useDecorationEditor(albumId: number) {
     select: (id: number) => void (selectedId.value = id),
     showVariant(next: DecorationVariantKey) {
       sendWaiting();
-      variant.value = next;
+      previewVariant.value = next;
     },
 
     /** For the orientation shown. Nothing is sent before `scheduleSave`. */
     move: (id: number, posX: number, posY: number) =>
-      change(id, (decoration) => placed(decoration, variant.value, { posX, posY })),
+      change(id, (decoration) => patchPlacement(decoration, previewVariant.value, { posX, posY })),
     scheduleSave,
     finishSaving,
-    resize: (widthRatio: number) =>
-      edit((decoration) => placed(decoration, variant.value, { widthRatio: clamp(widthRatio, 0.05, 1) })),
-    setOpacity: (opacity: number) => edit((decoration) => ({ ...decoration, opacity })),
-    rotate: (degrees: number) =>
+    onWidthInput: (widthRatio: number) =>
+      edit((decoration) =>
+        patchPlacement(decoration, previewVariant.value, { widthRatio: clamp(widthRatio, 0.05, 1) }),
+      ),
+    onOpacityInput: (opacity: number) => edit((decoration) => ({ ...decoration, opacity })),
+    onRotationInput: (degrees: number) =>
       edit((decoration) => ({ ...decoration, rotation: (Math.round(degrees) + 360) % 360 })),
-    anchor: (to: GeometryChange) =>
+    updateAnchoredGeometry: (to: GeometryChange) =>
       edit((decoration) => ({ ...decoration, geometry: { ...decoration.geometry!, ...to } })),
 
-    copyLandscape: () => editAtOnce((decoration) => copyLandscapePlacement(decoration, variant.value)),
-    clearOverride: () =>
+    copyLandscapeToActiveVariant: () =>
+      editAtOnce((decoration) => copyLandscapePlacement(decoration, previewVariant.value)),
+    clearActiveVariant: () =>
       selectedId.value !== null && save(selectedId.value, '已清除本方向覆盖，跟随横图', true),
 
     changeConversion: (to: GeometryChange) => void (conversion.value = { ...conversion.value, ...to }),
-    toggleConversion: () => void (isConversionShown.value = !isConversionShown.value),
+    toggleConversionPreview: () => void (conversionPreviewActive.value = !conversionPreviewActive.value),
     /** Its free place stays, for clients that know no other. */
-    convertToAnchored() {
-      isConversionShown.value = false;
+    convertSelectedToAnchored() {
+      conversionPreviewActive.value = false;
       editAtOnce(
         (decoration) => ({ ...decoration, geometry: conversion.value, rotation: 0 }),
         '已转换为贴边模式；自由位置已保留为旧客户端兼容布局',
       );
     },
-    convertToFree: () =>
+    switchSelectedToFree: () =>
       editAtOnce((decoration) => ({ ...decoration, geometry: null }), '已切换为自由（兼容）模式'),
   });
 }
