@@ -53,7 +53,7 @@ export function useCullingRun() {
   }
 
   /** Answers how it ended, or nothing when it could not start. */
-  async function start(): Promise<CullingResult | null> {
+  async function startRun(): Promise<CullingResult | null> {
     errorText.value = '';
     result.value = null;
     paused.value = false;
@@ -101,7 +101,7 @@ export function useCullingRun() {
     progress,
     result,
     errorText,
-    start,
+    startRun,
     pause() {
       if (!runId.value) return;
       paused.value = true;

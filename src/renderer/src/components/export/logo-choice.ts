@@ -30,7 +30,7 @@ export function useLogoChoice() {
     editor.patchExportWatermark({ imagePath, enabled: imagePath !== null });
   }
 
-  async function pick() {
+  async function handlePickImage() {
     if (picking.value) return;
     picking.value = true;
     before = current();
@@ -48,7 +48,7 @@ export function useLogoChoice() {
     }
   }
 
-  async function cropAgain() {
+  async function handleRecrop() {
     const sourcePath = editor.exportWatermark.imagePath?.trim();
     if (!sourcePath) return;
     const imageUrl = await editor.ensureWatermarkPreview();
@@ -57,7 +57,7 @@ export function useLogoChoice() {
     cropping.value = { sourcePath, imageUrl };
   }
 
-  async function confirmCrop(crop: WatermarkCropRect) {
+  async function onCropConfirm(crop: WatermarkCropRect) {
     if (!cropping.value || cutting) return;
     if (!api.editor.cropWatermarkImage) {
       tell('裁剪接口不可用：请完全退出并重新启动应用');
@@ -77,14 +77,14 @@ export function useLogoChoice() {
     }
   }
 
-  function skipCrop() {
+  function onCropSkip() {
     cropping.value = null;
   }
 
-  function cancelCrop() {
+  function onCropCancel() {
     use(before);
     cropping.value = null;
   }
 
-  return { picking, cropping, pick, cropAgain, confirmCrop, skipCrop, cancelCrop };
+  return { picking, cropping, handlePickImage, handleRecrop, onCropConfirm, onCropSkip, onCropCancel };
 }
