@@ -7,7 +7,7 @@ import type { LightCorrection } from '#shared/light-correction';
 import type { MatteBorder, MattePlane, PersonParts } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import type { BackgroundBlend, ProcessParams } from '#shared/process-params';
-import type { Rect } from '#shared/rect';
+import type { Rect, Size } from '#shared/rect';
 
 /** The edit that leaves a picture as it is; a new record each time. */
 export function defaultProcessParams(): ProcessParams;
@@ -64,13 +64,21 @@ export interface LayerMask {
   pixels?: Uint8Array;
 }
 
-/** From a small picture, whose pixels become the cells. */
-export function findLargeForms(rgb: Float32Array, width: number, height: number): Promise<Float32Array>;
+/** How light the large forms of a whole photo are, for each cell. The samples are those of `framePicture`. */
+export function findLargeForms(
+  samples: Uint8Array | Uint16Array | Float32Array,
+  width: number,
+  height: number,
+  columns: number,
+  rows: number,
+): Promise<Float32Array>;
 
 export interface ColorGradeBundleOptions
   extends FrameWorkOptions, Pick<ColorGradeOptions, 'placement' | 'photoToBuffer'> {
-  /** Without them, clarity goes by what lies near a pixel. */
+  /** Without them, and without cells to look for them in, clarity goes by what lies near a pixel. */
   forms?: ColorGradeOptions['forms'];
+  /** So many are found in the frame itself. */
+  formCells?: Size;
   look?: GradeLook;
   /** Keeps the AI's moves of the hue bands away from what was bright before the grade. */
   avoidBright?: boolean;

@@ -161,10 +161,16 @@ Napi::Value processColorGradeBundle(const Napi::CallbackInfo& info) {
   const StyleLook look = readLook(call.options.Get("look"), call.options.Get("photoToBuffer"), call.width, call.height);
   const bool avoidBright = call.options.Get("avoidBright").ToBoolean();
   const Napi::Value ai = call.options.Get("aiBands");
-  const LargeForms forms =
-      readLargeForms(call.options.Get("forms"), call.options.Get("photoToBuffer"), call.width, call.height);
+  SoughtForms sought{
+      readLargeForms(call.options.Get("forms"), call.options.Get("photoToBuffer"), call.width, call.height), {}};
+  if (const Napi::Value cells = call.options.Get("formCells"); cells.IsObject() && !sought.forms) {
+    const auto count = [&](const char* side, int most) {
+      return std::clamp(cells.ToObject().Get(side).ToNumber().Int32Value(), 1, most);
+    };
+    sought = seekLargeForms(picture, call.width, call.height, count("width", call.width), count("height", call.height));
+  }
   Grade grade =
-      setUpGrade({params, call.placement, look, avoidBright, readAiBands(ai.IsObject() ? ai : info[3]), forms});
+      setUpGrade({params, call.placement, look, avoidBright, readAiBands(ai.IsObject() ? ai : info[3]), sought.forms});
   const Napi::Value into = call.options.Get("into");
   const auto samples = call.samples.As<Napi::TypedArray>();
   const bool isFrame = samples.TypedArrayType() == napi_float32_array;
@@ -182,7 +188,8 @@ Napi::Value processColorGradeBundle(const Napi::CallbackInfo& info) {
   // Written as a list, it would be copied with all its tables.
   std::vector<LayerGrade> layers;
   layers.push_back({std::move(grade)});
-  return call.start(made, gradePasses(std::move(layers), picture, graded, call.width, call.height, call.placement));
+  return call.start(made, gradePasses(std::move(layers), picture, graded, call.width, call.height, call.placement,
+                                      std::move(sought.passes)));
 }
 
 /** (rgb, width, height, layers, options, cancelled?) → the frame with each layer's grade, or the promise of it. */
@@ -479,12 +486,14 @@ Napi::Value shrinkPicture(const Napi::CallbackInfo& info) {
   });
 }
 
-/** (rgb, width, height) → the promise of two floats for each pixel. */
+/** (samples, width, height, columns, rows) → the promise of two floats for each cell. */
 Napi::Value findLargeForms(const Napi::CallbackInfo& info) {
   const int width = info[1].ToNumber(), height = info[2].ToNumber();
-  const Napi::Float32Array rgb = readPixels(info[0], width, height);
-  Napi::Float32Array forms = newPixels(info.Env(), size_t(2) * width * height);
-  return fill(forms, largeFormsPasses(rgb.Data(), forms.Data(), width, height), {rgb});
+  const AnyPicture picture = withPicture(info[0], width, height, [](auto typed) { return AnyPicture(typed); });
+  const int columns = std::clamp(info[3].ToNumber().Int32Value(), 1, width);
+  const int rows = std::clamp(info[4].ToNumber().Int32Value(), 1, height);
+  Napi::Float32Array forms = newPixels(info.Env(), size_t(2) * columns * rows);
+  return fill(forms, largeFormsPasses(picture, width, height, forms.Data(), columns, rows), {info[0]});
 }
 
 /** (samples, width, height) → the promise of the picture's tiles, each as the floats of `Tile`. */

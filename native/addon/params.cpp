@@ -185,11 +185,8 @@ PhotoPlane readPhotoPlane(const Napi::Value& value, const Napi::Value& photoToBu
 
 LargeForms readLargeForms(const Napi::Value& value, const Napi::Value& photoToBuffer, int width, int height) {
   if (!value.IsObject()) return {};
-  const auto record = value.ToObject();
-  const bool ofBuffer = record.Get("ofBuffer").ToBoolean();
   LargeForms forms;
-  forms.slope = forms.level =
-      planeOf(record, "data", 2, ofBuffer ? record.Env().Undefined() : photoToBuffer, width, height);
+  forms.slope = forms.level = planeOf(value.ToObject(), "data", 2, photoToBuffer, width, height);
   forms.level.values++;
   return forms;
 }

@@ -31,7 +31,7 @@ pellux::AffineMap readPhotoToBuffer(const Napi::Value&, int width, int height);
  * buffer of that size, the buffer shows the whole photo.
  */
 pellux::PhotoPlane readPhotoPlane(const Napi::Value&, const Napi::Value& photoToBuffer, int width, int height);
-/** Such a plane with two numbers for each cell. Those `ofBuffer` lie over the buffer as it is. */
+/** Such a plane with two numbers for each cell. */
 pellux::LargeForms readLargeForms(const Napi::Value&, const Napi::Value& photoToBuffer, int width, int height);
 
 /** The look points into the record's arrays as well, and its person mask is such a plane. */

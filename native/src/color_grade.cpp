@@ -126,22 +126,24 @@ Area firstArea(int width, int height, int margin) {
 
 // All tools that look at one pixel at a time share a pass: the picture is read and written once for all of them.
 std::vector<Pass> gradePasses(std::vector<LayerGrade> layers, const AnyPicture& picture, GradedPixels graded, int width,
-                              int height, const Placement& placement) {
+                              int height, const Placement& placement, std::vector<Pass> before) {
   const auto work = std::make_shared<SharedWork>(SharedWork{std::move(layers), picture, graded, width, height});
   const Grade& first = work->layers.front().grade;
   for (const WindowOperator& op : first.windowOperators) work->margin += op.reach;
 
-  std::vector<Pass> passes;
+  std::vector<std::vector<Pass>> looks;
+  looks.push_back(std::move(before));
   const bool contrast = first.reads(&Operator::readsContrast), texture = first.reads(&Operator::readsTexture);
   if (contrast || texture) {
     work->surroundings = std::make_unique<Surroundings>(picture, width, height, placement, contrast, texture);
-    passes = work->surroundings->passes();
+    looks.push_back(work->surroundings->passes());
   }
   const auto readsColour = [](const LayerGrade& layer) { return layer.grade.reads(&Operator::readsColour); };
   if (std::any_of(work->layers.begin(), work->layers.end(), readsColour)) {
     work->smoothColour = std::make_unique<SmoothColour>(picture, width, height, placement);
-    for (Pass& pass : work->smoothColour->passes()) passes.push_back(std::move(pass));
+    looks.push_back(work->smoothColour->passes());
   }
+  std::vector<Pass> passes = sideBySide(std::move(looks));
 
   const Area area = firstArea(width, height, work->margin);
   const int columns = (width + area.width - 1) / area.width;

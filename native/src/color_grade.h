@@ -36,9 +36,9 @@ struct GradedPixels {
 
 /**
  * Both pictures have `width` × `height` pixels, sRGB-encoded, and must outlive the job. Each layer sees what the ones
- * before it have made of a pixel; only the first can look around.
+ * before it have made of a pixel; only the first can look around. They begin once `before` has run.
  */
 std::vector<Pass> gradePasses(std::vector<LayerGrade>, const AnyPicture&, GradedPixels, int width, int height,
-                              const Placement&);
+                              const Placement&, std::vector<Pass> before = {});
 
 }  // namespace pellux

@@ -1,5 +1,6 @@
 #pragma once
 #include "photo_plane.h"
+#include "picture.h"
 #include "thread_pool.h"
 
 namespace pellux {
@@ -14,7 +15,14 @@ struct LargeForms {
   explicit operator bool() const { return bool(slope); }
 };
 
-/** From a small picture of the whole frame: slope and level for each of its pixels. */
-std::vector<Pass> largeFormsPasses(const float* rgb, float* forms, int width, int height);
+/** Looks at a picture in so many cells: `forms` gets slope and level for each of them, row by row. */
+std::vector<Pass> largeFormsPasses(const AnyPicture&, int width, int height, float* forms, int columns, int rows);
+
+/** Forms that are there once the passes have run, for who needs them in that very picture. */
+struct SoughtForms {
+  LargeForms forms;
+  std::vector<Pass> passes;
+};
+SoughtForms seekLargeForms(const AnyPicture&, int width, int height, int columns, int rows);
 
 }  // namespace pellux

@@ -20,7 +20,7 @@ struct Block {
 struct Kept {
   std::mutex mutex;
   /** As many as one job needs at once, the larger first. */
-  Block blocks[2];
+  Block blocks[4];
 };
 
 /** Never destroyed, since threads may be at work while the process ends. */

@@ -2,17 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <vector>
 
 namespace pellux {
 
 namespace {
-
-/** Which pixels one of the new ones covers along a side: a part of the first and the last, and all between. */
-struct Span {
-  int first, last;
-  float firstShare, share, lastShare;
-};
 
 Span spanOf(int index, int from, int to) {
   const double step = double(from) / to, start = index * step, end = std::min(double(from), start + step);
@@ -26,11 +19,15 @@ constexpr int bandRows = 16;
 
 }  // namespace
 
+std::vector<Span> spansOf(int from, int to) {
+  std::vector<Span> spans;
+  for (int i = 0; i < to; i++) spans.push_back(spanOf(i, from, to));
+  return spans;
+}
+
 template <class Sample>
 Pass shrinkPass(Picture<Sample> picture, float* target, int targetWidth, int targetHeight) {
-  std::vector<Span> columns;
-  for (int x = 0; x < targetWidth; x++) columns.push_back(spanOf(x, picture.width, targetWidth));
-  return {(targetHeight + bandRows - 1) / bandRows, [=, columns = std::move(columns)](int band) {
+  return {(targetHeight + bandRows - 1) / bandRows, [=, columns = spansOf(picture.width, targetWidth)](int band) {
             const size_t length = size_t(3) * picture.width;
             std::vector<float> line(length);
             for (int y = band * bandRows; y < std::min(targetHeight, (band + 1) * bandRows); y++) {

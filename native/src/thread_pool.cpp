@@ -29,6 +29,24 @@ void lowerPriority() {
 
 }  // namespace
 
+std::vector<Pass> sideBySide(std::vector<std::vector<Pass>> rows) {
+  std::vector<Pass> together;
+  for (std::vector<Pass>& row : rows) {
+    for (size_t i = 0; i < row.size(); i++) {
+      if (i == together.size()) {
+        together.push_back(std::move(row[i]));
+        continue;
+      }
+      const int blocks = together[i].blocks;
+      together[i] = {blocks + row[i].blocks,
+                     [blocks, first = std::move(together[i].run), second = std::move(row[i].run)](int block) {
+                       block < blocks ? first(block) : second(block - blocks);
+                     }};
+    }
+  }
+  return together;
+}
+
 ThreadPool& ThreadPool::shared() {
   static ThreadPool& pool = *new ThreadPool(threadCount());
   return pool;

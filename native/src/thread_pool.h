@@ -14,6 +14,9 @@ struct Pass {
   std::function<void(int block)> run;
 };
 
+/** Several rows of passes that don't wait for each other: the first of each run together, then the second ones. */
+std::vector<Pass> sideBySide(std::vector<std::vector<Pass>> rows);
+
 struct Job {
   /** One after the other: each sees all that the ones before it have written. */
   std::vector<Pass> passes;

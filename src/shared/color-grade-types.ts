@@ -31,8 +31,6 @@ export interface LargeForms {
   data: Float32Array;
   width: number;
   height: number;
-  /** They lie over the buffer that they were found in, not over the whole photo. */
-  ofBuffer?: boolean;
 }
 
 export interface ColorGradeOptions {

@@ -9,7 +9,7 @@ import {
   styleLutNativeIntensity,
 } from '#shared/style-lut-intensity';
 import type { Samples } from './decode/photo-codec';
-import { formsIn } from './large-forms';
+import { formCells } from './large-forms';
 import { withHslBandSpeckleGuards } from './hsl-speckle-guards';
 import {
   compositeStyleLutPersonProtect,
@@ -37,9 +37,7 @@ export async function applyColorGrade<Into extends Float32Array | Uint8ClampedAr
   // People would stand in colour before a grey background.
   const protect = look && !look.greyness && shouldApplyStyleLutPersonProtect(params, personMask);
   const personStrength = personStyleLutNativeIntensity(params.styleLutIntensity ?? 0);
-  const forms = params.clarity
-    ? (options.forms ?? (await formsIn({ samples: rgb, width, height }, photoToBuffer)))
-    : undefined;
+  const forms = params.clarity ? options.forms : undefined;
 
   const grade = <Frame extends Into | Float32Array>(gradeLook = look, frame?: Frame) =>
     processColorGradeBundle<Frame>(rgb, width, height, guarded, {
@@ -47,6 +45,7 @@ export async function applyColorGrade<Into extends Float32Array | Uint8ClampedAr
       photoToBuffer,
       look: gradeLook,
       forms,
+      formCells: params.clarity ? formCells({ width, height }, photoToBuffer) : undefined,
       into: frame,
       signal,
       background,
