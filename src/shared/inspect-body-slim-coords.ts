@@ -1,5 +1,3 @@
-// Only callers from outside the application use this module.
-
 import type { BodyPoseGeom } from './body-pose';
 import {
   areaHaloForViewport,

@@ -5,6 +5,7 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { BodyPoseGeom } from '#shared/body-pose';
 import { defaultGeometry, type EditGeometry } from '#shared/editor-types';
+import { createLocalAdjustmentLayer } from '#shared/local-adjustment';
 import { unpackPixels } from '#shared/packed-pixels';
 import { createInspectTileCache } from '#shared/preview-inspect-render';
 import { extractFloatRect, type PixelRect } from '#shared/preview-inspect-tiles';
@@ -244,6 +245,8 @@ describe('with what the caller tells of the photo', () => {
   };
   const masks = { personMask: null, skyMatte: null, skinAlpha: null };
   const faceGeoms = [faceMesh(size, { x: 160, y: 200, width: 150 })];
+  const layer = createLocalAdjustmentLayer('radial-gradient', 'a');
+  layer.params.exposure = 0.5;
 
   // On a picture in which no model finds anything.
   test.each<[string, Partial<ProcessParams>, object, ('left' | 'right')?]>([
@@ -272,6 +275,16 @@ describe('with what the caller tells of the photo', () => {
     const [there, elsewhere] = side === 'left' ? [0, 360] : [360, 0];
     expect(changeOn(there)).toBeGreaterThan(0.02);
     expect(changeOn(elsewhere)).toBeLessThan(1e-5);
+  });
+
+  test.each<[string, Partial<ProcessParams>, object]>([
+    ['spatial-color', { slimFace: 0.45 }, { faceGeoms: [faceMesh(size, { x: 320, y: 200, width: 210 })] }],
+    ['pixel', { localAdjustments: [layer] }, {}],
+  ])('a %s view whose second tile would see a part of %j is refused', async (kind, params, told) => {
+    const viewport = { x: 480, y: 180, width: 60, height: 64 };
+    const request = { source: { rgb, ...size }, viewport, tileSize: 512, params, ...told };
+    expect(await gradeInspectViewport(request)).toEqual({ ok: false, reason: 'full-frame', kind });
+    expect(await gradeInspectViewport({ ...request, tileSize: 1024 })).toMatchObject({ ok: true, kind });
   });
 
   const hasModels = isYunetBundled() && existsSync(hairMattingOnnxPath());

@@ -21,6 +21,7 @@ import type { ProcessParams } from '#shared/process-params';
 import type { Size } from '#shared/rect';
 import { previewMemoryHealth } from '../machine-handlers';
 import { decodePreviewSourceIsolated, decodeRegionIsolated } from './decode-preview-process-host';
+import { tilesSeeAll } from './inspect/edit-in-view';
 import { planFileView, type FileView } from './inspect/file-view';
 import { framedPicture } from './inspect/framed-source';
 import { gradeTiles, pixelsOf, tileStore } from './inspect/grade-tiles';
@@ -76,10 +77,15 @@ export async function gradeInspectViewport(
   request: InspectFrameGradeRequest,
 ): Promise<InspectFrameGradeResult> {
   const source = framedPicture(request.source);
-  const plan = planTiles(source, toldEdit(request));
+  const { viewport, tileSize } = request;
+  const told = toldEdit(request);
+  const plan = planTiles(source, told);
   if ('ok' in plan) return plan;
-  const tiles = visibleTiles(source, request.viewport, request.tileSize);
+  const tiles = visibleTiles(source, viewport, tileSize);
   if (tiles.length === 0) return FULL_FRAME;
+  if (!tilesSeeAll(source, told, viewport, tileSize)) {
+    return { ok: false, reason: 'full-frame', kind: plan.kind };
+  }
   const graded = await gradeTiles(tiles, {
     source,
     edit: await finishToldEdit(request, () => request.source),
