@@ -31,11 +31,13 @@ const loaded = new Map<string, Loaded>();
 export const runModel = <Name extends string>(
   path: string,
   inputs: Readonly<Record<string, ModelTensor>>,
-  outputs: readonly Name[],
+  /** All that the model has, if none are named. */
+  wanted?: readonly Name[],
   options?: ModelOptions,
 ): Promise<Record<Name, ModelTensor>> =>
   withModel(path, options, async (session) => {
     const { Tensor } = getOrt();
+    const outputs = wanted ?? (session.outputNames as Name[]);
     const misfit = findMisfit(session, inputs, outputs);
     if (misfit) throw modelMissing(path, misfit);
     const feeds = Object.entries(inputs).map(([name, { data, dims }]) => [name, new Tensor(data, dims)]);

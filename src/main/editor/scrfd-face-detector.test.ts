@@ -28,7 +28,12 @@ sides.set([1, 2, 3, 4], 4 * anchor);
 const face = { left: 152 / 640, top: 64 / 640, right: 184 / 640, bottom: 112 / 640, score: 0.75 };
 
 test('an anchor tells the sides of its box from the corner of its cell', () => {
-  const outputs = { score_8: { data: scores }, bbox_8: { data: sides } };
+  const outputs = {
+    '443': { data: scores, dims: [12800, 1] },
+    // As long as the sides of a coarser grid's boxes.
+    '468': { data: new Float32Array(3200), dims: [3200, 1] },
+    '446': { data: sides, dims: [12800, 4] },
+  };
   expect(decodeScrfdOutputs(outputs, 640, 640, 0.5)).toEqual([face]);
   expect(decodeScrfdOutputs(outputs, 640, 640, 0.8)).toEqual([]);
 });
@@ -51,13 +56,17 @@ function alwaysThatFace() {
     name,
     type: { tensorType: { elemType: 1, shape: { dim: dims.map((dimValue) => ({ dimValue })) } } },
   });
-  const outputs = [8, 16, 32].flatMap((stride) => {
-    const count = 2 * (640 / stride) ** 2;
-    return [
-      { name: `score_${stride}`, dims: [count, 1], data: stride === 8 ? scores : new Float32Array(count) },
-      { name: `bbox_${stride}`, dims: [count, 4], data: stride === 8 ? sides : new Float32Array(4 * count) },
-    ];
-  });
+  const outputs = [1, 4, 10].flatMap((values) =>
+    [8, 16, 32].map((stride) => {
+      const count = 2 * (640 / stride) ** 2;
+      const told = stride === 8 && { 1: scores, 4: sides }[values];
+      return {
+        name: `${values}${stride}`,
+        dims: [count, values],
+        data: told || new Float32Array(values * count),
+      };
+    }),
+  );
   return modelOf({
     name: 'face',
     node: outputs.map(({ name }) => ({ opType: 'Identity', input: [`${name} held`], output: [name] })),

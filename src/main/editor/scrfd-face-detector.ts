@@ -3,7 +3,7 @@ import { scaling } from '#shared/affine-map';
 import { clamp } from '#shared/clamp';
 import type { FaceBox } from '#shared/face-box';
 import { modelPath } from '../ai/model-files';
-import { runModel } from '../ai/run-model';
+import { runModel, type ModelTensor } from '../ai/run-model';
 import { fitFrame } from './findings/frames';
 import { planarFrame } from './findings/tensors';
 import { areaOf, nmsYunet } from './yunet-face-detector';
@@ -26,8 +26,7 @@ export async function detectScrfdFaceBoxes(
 ): Promise<FaceBox[]> {
   const frame = await fitFrame({ rgb, width, height }, SIDE);
   const data = packScrfdInput(frame.rgb, frame.width, frame.height, SIDE, SIDE);
-  const names = STRIDES.flatMap((stride) => [`score_${stride}`, `bbox_${stride}`]);
-  const outputs = await runModel(scrfdPath(), { 'input.1': { data, dims: [1, 3, SIDE, SIDE] } }, names);
+  const outputs = await runModel(scrfdPath(), { 'input.1': { data, dims: [1, 3, SIDE, SIDE] } });
   const boxes = decodeScrfdOutputs(outputs, SIDE, SIDE, MIN_SCORE);
   return nmsYunet(boxes, MAX_OVERLAP).sort((a, b) => areaOf(b) - areaOf(a));
 }
@@ -47,7 +46,12 @@ export function packScrfdInput(
   return planarFrame({ rgb: stretched, ...size }).data.map((value) => (value * 255 - 127.5) / 128);
 }
 
-type Outputs = Readonly<Record<string, { data: ArrayLike<number> } | undefined>>;
+/** By any names: the published files differ in them, but not in the shapes. */
+type Outputs = Readonly<Record<string, ModelTensor>>;
+
+const findOutput = (outputs: Outputs, anchors: number, values: number) =>
+  Object.values(outputs).find(({ data, dims }) => dims.at(-1) === values && data.length === anchors * values)
+    ?.data;
 
 /** Each anchor tells how far the box's four sides are from its cell's corner, in lengths of the cell. */
 export function decodeScrfdOutputs(
@@ -58,9 +62,10 @@ export function decodeScrfdOutputs(
 ): FaceBox[] {
   const boxes: FaceBox[] = [];
   for (const stride of STRIDES) {
-    const [scores, sides] = [outputs[`score_${stride}`]?.data, outputs[`bbox_${stride}`]?.data];
-    if (!scores || !sides) continue;
     const columns = width / stride;
+    const anchors = ANCHORS * columns * (height / stride);
+    const [scores, sides] = [findOutput(outputs, anchors, 1), findOutput(outputs, anchors, 4)];
+    if (!scores || !sides) continue;
     for (let anchor = 0; anchor < scores.length; anchor++) {
       if (scores[anchor] < minScore) continue;
       const cell = Math.floor(anchor / ANCHORS);
