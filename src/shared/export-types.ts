@@ -34,8 +34,8 @@ export interface ExportImageRequest {
 }
 
 export interface ExportProgressEvent {
-  /** Exports may run side by side. */
-  sourcePath: string;
+  /** Exports may run side by side; without it, the one that is followed is meant. */
+  sourcePath?: string;
   /** "started" once it is known where the file goes. */
   phase: 'started' | 'progress';
   /** 0..1, never falling. */

@@ -3,7 +3,6 @@ import { systemErrorText } from '#shared/system-error-text';
 
 /** What the user reads about a photo that failed. */
 export function failureText(error: unknown): string {
-  const message = errorMessage(error);
   if (errorCode(error) === 'ENOENT') return '找不到导出文件夹';
-  return systemErrorText(error) ?? (/\p{Script=Han}/u.test(message) ? message : `导出失败：${message}`);
+  return systemErrorText(error) ?? errorMessage(error);
 }

@@ -6,7 +6,7 @@ import { createBridgeRegistry } from '#shared/bridge/registry';
 import type { ExportProgressEvent } from '#shared/export-types';
 import type { LibraryPhoto, ProjectRecord } from '#shared/library-types';
 import { toasts } from '../lib/toast';
-import { useBatchExportStore, type BatchExportJob } from './batch-export';
+import { useBatchExportStore } from './batch-export';
 import { useLibraryStore } from './library';
 import { useWorkspaceStore } from './workspace';
 
@@ -35,13 +35,8 @@ beforeEach(() => {
   setActivePinia(createPinia());
 });
 
-const job = (...sourcePaths: string[]): BatchExportJob => ({
-  sourcePaths,
-  mode: 'perPhotoEdits',
-  format: 'jpeg',
-  quality: 90,
-  alsoExportClean: false,
-});
+const startBatch = (...sourcePaths: string[]) =>
+  useBatchExportStore().start(sourcePaths, 'perPhotoEdits', 'jpeg', 90);
 
 const settle = () => new Promise((resolve) => setTimeout(resolve));
 const photo = (id: string) => ({ id, path: `/${id}.jpg`, name: `${id}.jpg` }) as LibraryPhoto;
@@ -74,7 +69,8 @@ test('a batch and a single export each keep their row, and mark their photos', a
   const exports = useBatchExportStore();
   const library = useLibraryStore();
   library.photos = [photo('a'), photo('b'), photo('c')];
-  const ended = exports.start(job('/a.jpg', '/b.jpg', '/c.jpg'), ' ');
+  const sourcePaths = ['/a.jpg', '/b.jpg', '/c.jpg'];
+  const ended = exports.start(sourcePaths, 'perPhotoEdits', 'jpeg', 90, null, null, ' ');
   await settle();
   // The user has opened another project.
   library.photos = [];
@@ -87,7 +83,7 @@ test('a batch and a single export each keep their row, and mark their photos', a
   expect(exports.single, 'nothing before it is known where the file goes').toBeNull();
   await tellSingle({ phase: 'started', ratio: 0.1 });
   await tell(2, '/b.jpg', 'error');
-  expect(await exports.start(job('/d.jpg')), 'one batch at a time').toBeNull();
+  expect(await startBatch('/d.jpg'), 'one batch at a time').toBeNull();
   expect(exports.runningJobs).toMatchObject([
     { name: 'x.jpg', total: 1 },
     { name: '批量导出_3张', succeeded: 1, failed: 1 },
@@ -120,7 +116,7 @@ test('the live figures tell of the job begun last, and none of another one’s e
     return [isRunning, status, total, completed, liveProgressPercent, liveMessage, error];
   };
   expect(live()).toEqual([false, 'idle', 0, 0, 0, null, null]);
-  void exports.start(job('/a.jpg', '/b.jpg', '/c.jpg'));
+  void startBatch('/a.jpg', '/b.jpg', '/c.jpg');
   await settle();
   await tell(1, '/a.jpg');
   expect(live()).toEqual([true, 'running', 3, 1, 33, null, null]);
@@ -141,7 +137,7 @@ test('the live figures tell of the job begun last, and none of another one’s e
 
 test('a dismissed dialog leaves no row, a failure tells its reason and counts every photo', async () => {
   const exports = useBatchExportStore();
-  const dismissed = exports.start(job('/a.jpg'));
+  const dismissed = startBatch('/a.jpg');
   await settle();
   answer(null);
   await dismissed;
@@ -151,7 +147,7 @@ test('a dismissed dialog leaves no row, a failure tells its reason and counts ev
   });
   expect(exports).toMatchObject({ history: [], batch: null, single: null });
 
-  const failed = exports.start(job('/a.jpg', '/b.jpg', '/c.jpg'));
+  const failed = startBatch('/a.jpg', '/b.jpg', '/c.jpg');
   await settle();
   await tell(1, '/a.jpg');
   refuse(new Error('无法写入文件夹'));
@@ -166,7 +162,8 @@ test('a dismissed dialog leaves no row, a failure tells its reason and counts ev
 });
 
 test('a batch that outlived its page is followed to its end by the next one', async () => {
-  void useBatchExportStore().start({ ...job('/a.jpg', '/b.jpg'), photoIds: ['a', 'b'] });
+  useLibraryStore().photos = [photo('a'), photo('b')];
+  void startBatch('/a.jpg', '/b.jpg');
   await settle();
   await tell(1, '/a.jpg');
   const { jobId, sourcePaths, photoIds } = request;
@@ -191,9 +188,8 @@ test('a batch that outlived its page is followed to its end by the next one', as
 test('after a killed application the list tells how far the batch came, and its files are no new photos', async () => {
   const rows = Array.from({ length: 60 }, (_, index) => ({ id: `batch-${index}`, status: 'done' }));
   saved.set(KEY, JSON.stringify([...rows, null]));
-  const exports = useBatchExportStore();
   useWorkspaceStore().projects = [{ id: 'p', path: '/shoot', sourceMode: 'folder' } as ProjectRecord];
-  void exports.start(job('/shoot/a.jpg', '/shoot/b.jpg'));
+  void startBatch('/shoot/a.jpg', '/shoot/b.jpg');
   await settle();
   await tell(1, '/shoot/a.jpg');
 

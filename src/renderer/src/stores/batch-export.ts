@@ -2,14 +2,21 @@ import { defineStore } from 'pinia';
 import { computed, ref, shallowRef, type ShallowRef } from 'vue';
 import type {
   BatchExportItemResult,
+  BatchExportMode,
   BatchExportPhotos,
   BatchExportProgress,
   BatchExportRequest,
   BatchExportSummary,
+  BatchGeomIssue,
+  BatchGradeRecipe,
 } from '#shared/batch-export-types';
 import { clamp } from '#shared/clamp';
-import type { ExportHistoryJob } from '#shared/export-types';
+import type { EditGeometry } from '#shared/editor-types';
+import type { ExportHistoryJob, ExportImageFormat } from '#shared/export-types';
+import type { ExportWatermark } from '#shared/export-watermark';
+import type { FacePlace } from '#shared/faces-by-place';
 import { isRecord } from '#shared/is-record';
+import type { ProcessParams } from '#shared/process-params';
 import { photoErrorText } from '#shared/processing-failure';
 import { failureText } from '../lib/failure-text';
 import { toIpcSafe } from '../lib/ipc-clone';
@@ -21,8 +28,6 @@ import { useWorkspaceStore } from './workspace';
 const HISTORY_STORAGE_KEY = 'pellux-studio.export-history.v1';
 const HISTORY_LIMIT = 50;
 const REASONS_AT_MOST = 3;
-
-export type BatchExportJob = Omit<BatchExportRequest, 'jobId'>;
 
 /** What is known of a job beyond its row, from its start until `reset`. */
 export interface LiveExport {
@@ -135,18 +140,53 @@ export const useBatchExportStore = defineStore('batchExport', () => {
     if (live.value) live.value = { ...live.value, ...fields };
   }
 
-  /** Answers when the batch has ended; null when nothing was exported. */
-  async function start(job: BatchExportJob, jobName = ''): Promise<BatchExportSummary | null> {
-    const total = job.sourcePaths.length;
+  /**
+   * Answers when the batch has ended; null when nothing was exported. What is told of the open photo's edit counts only
+   * where all photos share that.
+   */
+  async function start(
+    sourcePaths: string[],
+    mode: BatchExportMode,
+    format: ExportImageFormat,
+    quality: number,
+    params?: ProcessParams | null,
+    geometry?: EditGeometry | null,
+    jobName?: string | null,
+    watermark?: ExportWatermark | null,
+    alsoExportClean = false,
+    destDir?: string | null,
+    geomPreflight: BatchGeomIssue[] = [],
+    recipe?: BatchGradeRecipe | null,
+    facePlaces?: readonly FacePlace[],
+  ): Promise<BatchExportSummary | null> {
+    const total = sourcePaths.length;
     if (batch.value?.status === 'running' || total === 0) return null;
-    const id = begin(batch, 'batch', jobName.trim() || `批量导出_${total}张`, total);
-    console.info(`[batchExport] start: job=${id} mode=${job.mode} count=${total} format=${job.format}`);
+    const id = begin(batch, 'batch', jobName?.trim() || `批量导出_${total}张`, total);
+    console.info(`[batchExport] start: job=${id} mode=${mode} count=${total} format=${format}`);
 
     // Another project may be open before the end.
     const idByPath = new Map(useLibraryStore().photos.map(({ path, id }) => [path, id]));
-    const photoIds = job.photoIds ?? job.sourcePaths.map((path) => idByPath.get(path) ?? '');
-    const ended = api.batchExport.start(toIpcSafe({ jobId: id, ...job }));
-    return followBatch({ jobId: id, sourcePaths: job.sourcePaths, photoIds }, ended);
+    const photoIds = sourcePaths.map((path) => idByPath.get(path) ?? '');
+    const request: BatchExportRequest = {
+      jobId: id,
+      sourcePaths,
+      ...(photoIds.some(Boolean) && { photoIds }),
+      mode,
+      ...(mode === 'sameParams' && {
+        params: params ?? undefined,
+        geometry: geometry ?? undefined,
+        recipe: recipe ?? undefined,
+        facePlaces,
+      }),
+      format,
+      quality,
+      watermark: watermark ?? undefined,
+      alsoExportClean,
+      destDir: destDir?.trim() || undefined,
+      ...(mode !== 'perImageAutoColor' && geomPreflight.length > 0 && { geomPreflight }),
+    };
+    const ended = api.batchExport.start(toIpcSafe(request));
+    return followBatch({ jobId: id, sourcePaths, photoIds }, ended);
   }
 
   /** After a crash of the page: the main process has gone on with what the page before had started. */
@@ -276,7 +316,7 @@ export const useBatchExportStore = defineStore('batchExport', () => {
     let id: string | undefined;
     let warnings: string[] = [];
     const stopFollowing = api.editor.onExportProgress?.((event) => {
-      if (event.sourcePath !== sourcePath) return;
+      if (event.sourcePath && event.sourcePath !== sourcePath) return;
       if (event.phase === 'started') {
         id ??= beginSingleExport(name, sourcePath);
         if (event.ratio !== undefined) setSingleExportProgress(event.ratio, '已选择保存位置…');
