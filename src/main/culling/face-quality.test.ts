@@ -43,6 +43,8 @@ test('a group looks as good as its eyes: a sleepy one costs more than a narrow l
     overexposure: 0,
     eyeOpenness: 1,
     quiet: 1,
+    light: 1,
+    roll: 0,
   };
   const gaze = (...eyes: [eyeOpenness: number, smile: boolean][]) => {
     const faces = eyes.map(([eyeOpenness, smile], i) => ({

@@ -5,20 +5,20 @@ import type { FaceAnalysis, QualityMetrics } from '#shared/culling-types';
 export const SHARP = 60;
 
 /** What a photo that is good enough has of each merit. */
-export const GOOD = 0.8;
+export const GOOD = 0.9;
 
 /** 0..1: most of it for what is good enough, and always a little more for what is better. */
-const meritOf = (value: number, goodEnough: number) => 1 - Math.exp((-1.6 * value) / goodEnough);
+const meritOf = (value: number, goodEnough: number) => 1 - Math.exp((-2.3 * value) / goodEnough);
 
 export const sharpnessMerit = ({ blur }: QualityMetrics) => meritOf(blur, SHARP);
-export const tonesMerit = ({ dynamicRange }: QualityMetrics) => meritOf(dynamicRange, 0.7);
+export const tonesMerit = ({ dynamicRange }: QualityMetrics) => meritOf(dynamicRange ** 1.5, 0.3);
 /** The one that ends at 1: nothing is better exposed than right. */
 export const exposureMerit = ({ underexposure, overexposure }: QualityMetrics) =>
   1 - clamp((underexposure + overexposure) / 0.5, 0, 1);
 
 export const faceSharpnessMerit = ({ faceSharpness }: FaceAnalysis) => meritOf(faceSharpness, 45);
 /** By the worst pair of eyes where the page has not looked at all of them. */
-export const gazeMerit = ({ gaze, minEyeOpenness }: FaceAnalysis) => gaze ?? meritOf(minEyeOpenness, 0.6);
+export const gazeMerit = ({ gaze, minEyeOpenness }: FaceAnalysis) => gaze ?? meritOf(minEyeOpenness, 0.8);
 
 export function weightedMean(parts: readonly (readonly [value: number, weight: number])[]): number {
   const sum = parts.reduce((total, [value, weight]) => total + value * weight, 0);

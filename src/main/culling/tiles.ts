@@ -17,10 +17,13 @@ const BLOCK = 4;
 
 export type Tiled = Pick<AnalysisPhoto, 'tiles' | 'width' | 'height'>;
 
+export const columnsOf = ({ width }: Tiled) => Math.floor(width / EDGE);
+
 /** Those within the part, or at least the one in its middle. */
-export function tilesIn({ tiles, width, height }: Tiled, part?: NormRect): Tile[] {
+export function tilesIn(photo: Tiled, part?: NormRect): Tile[] {
+  const { tiles, width, height } = photo;
   const { left, top, right, bottom } = part ?? { left: 0, top: 0, right: 1, bottom: 1 };
-  const columns = Math.floor(width / EDGE);
+  const columns = columnsOf(photo);
   const across = span(left, right, width / EDGE, columns);
   const down = span(top, bottom, height / EDGE, Math.floor(height / EDGE));
   return down.flatMap((row) =>
