@@ -62,7 +62,7 @@ const SCENES: Record<CullingScene, SceneWeights> = {
 export const sceneWeights = (scene: CullingScene): SceneWeights => SCENES[scene] ?? SCENES.general;
 
 /** One flaw spoils what is good besides: of the composition and the tones, so much is left at the worst of each. */
-const LEFT = { framing: 0.1, level: 0.4, quiet: 0.7, balance: 0.8, light: 0.7 };
+const LEFT = { framing: 0.1, level: 0.4, quiet: 0.7, legs: 0.6, balance: 0.8, light: 0.7 };
 const PART = { composition: 2, subject: 1, tone: 1.5 };
 /** Little tells how a photo without a face is composed; and where there are people, the shoot is about them. */
 const WITHOUT_FACES = 0.8;
@@ -80,7 +80,10 @@ export function scoreAestheticRules(
     face && face.faceCount > 0
       ? {
           composition:
-            composition * left('framing', face[weights.framing] ?? 0.7) * left('quiet', face.quiet ?? 0.5),
+            composition *
+            left('framing', face[weights.framing] ?? 0.7) *
+            left('quiet', face.quiet ?? 0.5) *
+            left('legs', face.cutsLegs ? 0 : 1),
           subject: 100 * peopleMerit(metrics, face, weights),
           tone: tone * left('light', face.light ?? 1),
         }

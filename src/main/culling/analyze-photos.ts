@@ -124,10 +124,20 @@ export async function analyzePhotos(
   }
 
   /** Outside of the photo's own time: the page looks at the faces. */
-  async function complete({ metrics, faces, sheets, embedding, takenAt }: PhotoFigures): Promise<Measured> {
+  async function complete({
+    metrics,
+    faces,
+    sheets,
+    bodies,
+    embedding,
+    takenAt,
+  }: PhotoFigures): Promise<Measured> {
     if (!useFace) return { metrics, embedding, takenAt };
-    const looks = eyes && sheets.length > 0 ? await eyes.measure(sheets) : null;
-    const { face, seen } = judgeFaces(faces, looks);
+    const [looks, joints] = await Promise.all([
+      eyes && sheets.length > 0 ? eyes.measure(sheets) : null,
+      eyes && bodies ? eyes.findBodies(bodies) : null,
+    ]);
+    const { face, seen } = judgeFaces(faces, looks, joints);
     return { metrics: metricsWithFaces(metrics, seen), face, embedding, takenAt };
   }
 

@@ -14,6 +14,7 @@ import { exposureTime } from './exposure-time';
 import { measureFaces, type FaceFigures } from './face-quality';
 import { drawFaceSheets } from './face-sheets';
 import { analyzePhotoQuality } from './quality-metrics';
+import { drawBodies } from './legs';
 import { groupPhotos } from './group-photos';
 
 export interface AnalysisSettings extends Pick<CullingConfig, 'scene' | 'sensitivity' | 'engineMode'> {
@@ -31,6 +32,8 @@ export interface PhotoFigures {
   faces: FaceFigures[] | null;
   /** See `drawFaceSheets`. */
   sheets: Uint8Array[];
+  /** See `drawBodies`. */
+  bodies?: Uint8Array;
   embedding: CullingCacheEntry['embedding'];
   takenAt?: number;
 }
@@ -79,15 +82,17 @@ async function measurePhoto(path: string, useFace: boolean): Promise<PhotoFigure
         return null;
       })
     : null;
-  const [metrics, { vector, backend }, sheets] = await Promise.all([
+  const [metrics, { vector, backend }, sheets, bodies] = await Promise.all([
     analyzePhotoQuality(photo),
     embedPhoto(photo),
     drawFaceSheets(photo, faces ?? []),
+    drawBodies(photo, faces ?? []),
   ]);
   return {
     metrics: serializeMetrics(metrics),
     faces,
     sheets,
+    bodies,
     embedding: { vector: Array.from(vector, (value) => Number(value.toFixed(4))), backend },
     takenAt,
   };

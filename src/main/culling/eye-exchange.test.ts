@@ -22,3 +22,16 @@ test('a page that is slow to start holds photos up for one limit, and is asked f
   answer();
   expect(await measured).toEqual([seen]);
 });
+
+test('a page that finds no bodies goes on telling of eyes, and is not asked for them for ever', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const asked: EyeBlinkRequest[] = [];
+  const eyes = askForEyes((request) => {
+    asked.push(request);
+    const result: EyeBlinkResult = request.bodies ? { ...seen, backend: 'none' } : seen;
+    setTimeout(() => receiveEyeBlinkResult({ requestId: request.requestId, result }));
+  }, 1000);
+  for (let i = 0; i < 5; i++) expect(await eyes.findBodies(sheet)).toBeNull();
+  expect(asked.filter(({ bodies }) => bodies)).toHaveLength(3);
+  expect(await eyes.measure([sheet])).toEqual([seen]);
+});

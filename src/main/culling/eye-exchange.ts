@@ -19,14 +19,12 @@ export function receiveEyeBlinkResult({ requestId, result }: EyeBlinkReply) {
  * that as long as told, and those that come after a late first answer are measured all the same.
  */
 export function askForEyes(askPage: (request: EyeBlinkRequest) => void, startLimitMs: number) {
-  let failures = 0;
   let hasStarted = false;
-  let last: Promise<unknown> = Promise.resolve();
 
-  async function ask(jpeg: Uint8Array, limitMs = 0): Promise<EyeBlinkResult> {
+  async function ask(jpeg: Uint8Array, limitMs = 0, what: Pick<EyeBlinkRequest, 'bodies'> = {}) {
     const requestId = randomUUID();
     const reply = new Promise<EyeBlinkResult>((resolve) => waiting.set(requestId, resolve));
-    askPage({ requestId, jpegBase64: Buffer.from(jpeg).toString('base64') });
+    askPage({ requestId, jpegBase64: Buffer.from(jpeg).toString('base64'), ...what });
     try {
       const result = await withTimeout(reply, limitMs, 'eye measurement');
       if (result.backend === 'none') throw new Error(result.error ?? 'the page can not measure eyes');
@@ -44,31 +42,53 @@ export function askForEyes(askPage: (request: EyeBlinkRequest) => void, startLim
   const start = withTimeout(firstAnswer, startLimitMs, 'the first eye measurement').catch((error: unknown) =>
     console.warn('[culling] eyes are judged by their texture alone:', error),
   );
+  const eyes = takeTurns('eyes could not be measured:');
+  const bodies = takeTurns('bodies could not be found:');
 
   async function available(): Promise<boolean> {
     await start;
-    return hasStarted && failures < MAX_FAILURES;
+    return hasStarted && eyes.areWell();
   }
 
   return {
     available,
-    /** One after the other, so that each has its whole time. Null when the page could not tell. */
-    measure(sheets: readonly Uint8Array[]): Promise<EyeBlinkResult[] | null> {
-      const measured = last.then(async () => {
-        if (!(await available())) return null;
+    /** Null when the page could not tell. */
+    measure: (sheets: readonly Uint8Array[]): Promise<EyeBlinkResult[] | null> =>
+      eyes.take(available, async () => {
+        const results = [];
+        for (const sheet of sheets) results.push(await ask(sheet, LIMIT_MS));
+        return results;
+      }),
+    /** Their joints. The model for them is large, and loads with the first of these pictures. */
+    findBodies: (jpeg: Uint8Array): Promise<number[][] | null> =>
+      bodies.take(
+        async () => (await available()) && bodies.areWell(),
+        async () => (await ask(jpeg, startLimitMs, { bodies: true })).bodies ?? [],
+      ),
+  };
+}
+
+/** One look after the other, so that each has its whole time. One that fails answers null. */
+function takeTurns(failure: string) {
+  let failures = 0;
+  let last: Promise<unknown> = Promise.resolve();
+  return {
+    areWell: () => failures < MAX_FAILURES,
+    take<Seen>(isAvailable: () => Promise<boolean>, look: () => Promise<Seen>): Promise<Seen | null> {
+      const seen = last.then(async () => {
+        if (!(await isAvailable())) return null;
         try {
-          const results = [];
-          for (const sheet of sheets) results.push(await ask(sheet, LIMIT_MS));
+          const result = await look();
           failures = 0;
-          return results;
+          return result;
         } catch (error) {
           failures++;
-          console.warn('[culling] eyes could not be measured:', error);
+          console.warn(`[culling] ${failure}`, error);
           return null;
         }
       });
-      last = measured;
-      return measured;
+      last = seen;
+      return seen;
     },
   };
 }

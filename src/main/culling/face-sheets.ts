@@ -1,6 +1,7 @@
 import sharp from 'sharp';
 import { turnToUpright, type FaceBox } from '#shared/face-box';
 import type { Point } from '#shared/rect';
+import type { Samples } from '../editor/decode/photo-codec';
 import type { AnalysisPhoto } from './analysis-photo';
 
 /** So many faces lie side by side, in two rows, on one picture for the page. */
@@ -14,7 +15,7 @@ export async function drawFaceSheets(
   { samples, width, height }: AnalysisPhoto,
   faces: readonly { box: FaceBox }[],
 ): Promise<Buffer[]> {
-  const photo = sharp(samples instanceof Uint8Array ? samples : bytesOf(samples), {
+  const photo = sharp(bytesOf(samples), {
     raw: { width, height, channels: 3 },
   });
   const turn = turnToUpright(
@@ -56,7 +57,8 @@ export async function drawFaceSheets(
   return Promise.all(sheets);
 }
 
-function bytesOf(samples: Uint16Array | Float32Array): Uint8Array {
+export function bytesOf(samples: Samples['samples']): Uint8Array {
+  if (samples instanceof Uint8Array) return samples;
   const bytes = new Uint8Array(samples.length);
   for (let at = 0; at < bytes.length; at++) bytes[at] = samples[at] / 257;
   return bytes;

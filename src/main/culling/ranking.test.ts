@@ -152,6 +152,7 @@ test.each<[string, better: Figures, worse: Figures, CullingScene?]>([
   ['the one with fuller tones', { dynamicRange: 0.9 }, { dynamicRange: 0.7 }],
   ['the level one', { level: 1 }, { level: 0.4 }],
   ['the one with whole heads', { framing: 1 }, { framing: 0.4 }],
+  ['the one with whole legs', {}, { cutsLegs: true }],
   ['the one with even light on the faces', {}, { light: 0.4 }],
   ['the whole one, though less crisp', { faceSharpness: 40 }, { framing: 0.4, faceSharpness: 70 }],
   ['the one with a quiet background', { quiet: 0.9 }, { quiet: 0.3 }],

@@ -8,6 +8,7 @@ import {
 } from '#shared/culling-eye-blink';
 import type { EyeBlinkFace } from '#shared/culling-types';
 import type { Point } from '#shared/rect';
+import { jpegToCanvas } from './jpeg-canvas';
 import { serveVision, visionModel } from './vision-tasks';
 
 const MAX_FACES = 10;
@@ -46,12 +47,7 @@ function middleOf(points: readonly Point[]): Point {
 
 const tasks = {
   async measureFaces(jpegBase64: string): Promise<EyeBlinkFace[]> {
-    const bytes = Uint8Array.from(atob(jpegBase64), (letter) => letter.charCodeAt(0));
-    const picture = await createImageBitmap(new Blob([bytes], { type: 'image/jpeg' }));
-    const canvas = new OffscreenCanvas(picture.width, picture.height);
-    canvas.getContext('2d')!.drawImage(picture, 0, 0);
-    picture.close();
-    return lookAtEyes(canvas);
+    return lookAtEyes(await jpegToCanvas(jpegBase64));
   },
 };
 export type EyeBlinkTasks = typeof tasks;

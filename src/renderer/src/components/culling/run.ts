@@ -33,9 +33,9 @@ export function useCullingRun() {
     // Before anything is waited for: a run that is started at once asks for the eyes at once.
     subscriptions.push(
       api.culling.onProgress(showProgress),
-      api.culling.onEyeBlinkRequest(async ({ jpegBase64 }) => {
-        const { measureEyeBlinkFromJpegBase64 } = await import('../../lib/culling-eye-blink');
-        return measureEyeBlinkFromJpegBase64(jpegBase64);
+      api.culling.onEyeBlinkRequest(async ({ jpegBase64, bodies }) => {
+        const { findBodies, measureEyeBlinkFromJpegBase64 } = await import('../../lib/culling-eye-blink');
+        return bodies ? findBodies(jpegBase64) : measureEyeBlinkFromJpegBase64(jpegBase64);
       }),
     );
     config.value = await api.culling.defaultConfig().catch(() => config.value);
