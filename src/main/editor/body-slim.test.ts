@@ -147,6 +147,18 @@ describe.each<Turn>(['upright', 'on its side'])('a body in a photo that is %s', 
       expect(from(x, y).x).toBeCloseTo(x, 4);
   });
 
+  test('gets slim without bending the room: door frames close to it stay, and shelves behind it also where it leans', () => {
+    const leaning = Object.fromEntries(
+      Object.entries(JOINTS).map(([joint, [x, y]]) => [joint, [x + 0.2 * (0.5 - y), y]]),
+    ) as typeof JOINTS;
+    const [from, fromLeaning] = [JOINTS, leaning].map((joints) => sourceOf(turn, { bodySlim: 0.6 }, joints));
+    expect(from(0.3, 0.4).x).toBeGreaterThan(0.305);
+    for (const y of [0.3, 0.35, 0.4, 0.45, 0.5, 0.55, 0.6]) {
+      expect(from(0.385, y).x).toBeCloseTo(0.385, 3);
+      for (const x of [0.2, 0.3, 0.36]) expect(fromLeaning(x, y).y).toBeCloseTo(y, 4);
+    }
+  });
+
   test('keeps the width of an arm that reaches out of it', () => {
     const arm: typeof JOINTS = { 13: [0.36, 0.36], 15: [0.385, 0.47] };
     const from = sourceOf(turn, { bodySlim: 1 }, { ...JOINTS, ...arm });

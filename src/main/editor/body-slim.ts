@@ -8,8 +8,9 @@ import {
   isBodySlimIdentity,
   type BodySlimProcessParams,
 } from '#shared/process-params';
-import { smoothstep } from '#shared/ramps';
+import { ramp, smoothstep } from '#shared/ramps';
 import type { Point, Rect, Size } from '#shared/rect';
+import { boxBlur } from './backdrop';
 
 /** Bends a whole photo at once. */
 export function applyBodySlim(
@@ -99,7 +100,7 @@ function around(parts: readonly Part[], margin: number): Rect {
 }
 
 /** Vertices along a body: a calf is some of them wide. */
-const VERTICES = 140;
+const VERTICES = 200;
 /** Of the way to the photo's edge: what shows there must lie within the photo. */
 const TOWARDS_EDGE = 0.6;
 
@@ -155,41 +156,35 @@ function seeBody(pose: BodyPoseGeom, aspect: number): Body {
   const spine = isSeen && length > 0.02 ? { from, to, length } : null;
   const height = (spine?.length ?? (hipY > shoulderY && shoulderY >= 0 ? hipY - shoulderY : TORSO)) / TORSO;
   const limbs = seeLimbs(pose, joint, aspect);
-  return { aspect, joint, spine, torso: spine && seeTorso(joint, spine, limbs), limbs, height };
+  return { aspect, joint, spine, torso: spine && seeTorso(pose, aspect, joint, spine, limbs), limbs, height };
 }
 
 /** The background that gives way, in times of what is gone: the narrower it is, the less of a room bends. */
-const STRIP = 2.5;
+const STRIP = 2.2;
 /** In half-widths. */
-const LEAST_STRIP = 0.2;
+const LEAST_STRIP = 0.1;
 
 /**
- * What lies at a distance from a middle line, once the `share` of the half-width is gone. What hangs beside it, as far
- * as `carried`, moves along unchanged; beyond it the background gives way until all lies still. Both are in half-widths.
- * `groundTo` tells how much of the way to a distance may give way.
+ * What lies at a distance from a middle line, once the `share` of the half-width is gone. Beside it the background gives
+ * way until all lies still; `groundTo` tells how much of that lies on the way to a distance.
  */
 function squeeze(
   aside: number,
   halfWidth: number,
   share: number,
-  carried = 0,
   still = 2,
-  groundTo = (distance: number) => distance,
+  groundTo = (distance: number) => Math.max(0, distance - halfWidth),
 ): number {
-  const distance = Math.abs(aside);
-  const narrow = halfWidth * (1 - share);
-  const most = halfWidth - narrow;
-  if (distance <= narrow) return (aside * most) / narrow;
-  const start = narrow + carried * halfWidth;
-  if (distance <= start) return Math.sign(aside) * most;
-  const passed = groundTo(distance) - groundTo(start);
-  const strip = Math.min(still * halfWidth - start, Math.max(LEAST_STRIP * halfWidth, STRIP * most));
-  return Math.sign(aside) * most * (1 - smoothstep(0, strip, passed));
+  const most = halfWidth * share;
+  const narrow = halfWidth - most;
+  const strip = Math.min(still * halfWidth - narrow, Math.max(LEAST_STRIP * halfWidth, STRIP * most));
+  const passed = groundTo(Math.abs(aside) + most) / strip;
+  // More even than a soft ramp, which would stretch its middle.
+  const left = 1 - (ramp(0, 1, passed) + smoothstep(0, 1, passed)) / 2;
+  return clamp(aside / narrow, -1, 1) * most * left;
 }
 
 const MAX_SLIM_RATIO = 0.28;
-/** Of the torso's half-width: an arm that hangs beside it. */
-const ARM = 0.45;
 
 /** Where a torso's narrowing ends, in its own lengths: by the knees, or without joints a little below the hips. */
 const KNEES = 1.95;
@@ -210,11 +205,16 @@ interface Torso {
   hips: number;
   /** How far beside it anything may move. */
   widest: number;
-  /** The way from its middle to a place beside it, so far as it may give way. */
+  /** How much background lies on the way from its middle to a place beside it. */
   groundTo(along: number, aside: number): number;
 }
 
+const halfWidthAt = ({ shoulders, hips }: Pick<Torso, 'shoulders' | 'hips'>, along: number) =>
+  shoulders + (hips - shoulders) * clamp(along, 0, 1);
+
 function seeTorso(
+  pose: BodyPoseGeom,
+  aspect: number,
   joint: Body['joint'],
   { from, to, length }: NonNullable<Body['spine']>,
   limbs: readonly Limb[],
@@ -231,7 +231,14 @@ function seeTorso(
   const hips = Math.max(1.65 * span(JOINTS.hips), 0.9 * shoulders, deep);
   const widest = 2 * Math.max(shoulders, hips) + 0.4 * length;
   const arms = limbs.filter(({ slider }) => slider === 'armSlim');
-  const groundTo = groundBeside(arms, { from, down, across }, length, widest);
+  const isGround = groundAround(pose, aspect, arms, down, length);
+  const groundTo = groundBeside((along, aside) => {
+    const y = along * length;
+    const place = { x: from.x + aside * across.x + y * down.x, y: from.y + aside * across.y + y * down.y };
+    // What people hold before themselves is none.
+    const isBeside = smoothstep(0.6, 0.9, Math.abs(aside) / halfWidthAt({ shoulders, hips }, along));
+    return isBeside > 0 ? isBeside * isGround(place) : 0;
+  }, widest);
   return { down, across, shoulders, hips, widest, groundTo };
 }
 
@@ -240,19 +247,19 @@ function slimTorso(pose: BodyPoseGeom, { aspect, spine, torso }: Body, strength:
   if (!spine || !torso) return slimRows(pose, aspect, (along) => most * zoneFactor(along, 0.7, BELOW_HIPS));
   const share = (along: number) => most * zoneFactor(along, 0.9, KNEES);
   const { from, to, length } = spine;
-  const { down, across, shoulders, hips, widest, groundTo } = torso;
+  const { down, across, widest, groundTo } = torso;
+  const step = alongEdges(across);
   return {
     offsetAt(place) {
       const [x, y] = [place.x - from.x, place.y - from.y];
       const along = (x * down.x + y * down.y) / length;
       const slim = share(along);
       if (slim === 0) return STILL;
-      const halfWidth = shoulders + (hips - shoulders) * clamp(along, 0, 1);
       const aside = x * across.x + y * across.y;
-      const moved = squeeze(aside, halfWidth, slim, ARM, 2, (distance) =>
-        groundTo(along, aside < 0 ? -distance : distance),
-      );
-      return { x: moved * across.x, y: moved * across.y };
+      const inReach = 1 - smoothstep(0.6, 1, Math.abs(aside) / widest);
+      const ground = (distance: number) => groundTo(along, aside < 0 ? -distance : distance);
+      const moved = inReach * squeeze(aside, halfWidthAt(torso, along), slim, Infinity, ground);
+      return { x: moved * step.x, y: moved * step.y };
     },
     within: boxOf(
       [from, add(to, { x: (KNEES - 1) * length * down.x, y: (KNEES - 1) * length * down.y })],
@@ -261,30 +268,49 @@ function slimTorso(pose: BodyPoseGeom, { aspect, spine, torso }: Body, strength:
   };
 }
 
-/** Cells down the torso, and from its middle outwards. */
-const DOWN = 48;
-const OUT = 64;
+const NEARLY_LEVEL = Math.cos(Math.PI / 6);
 
-/**
- * How far it is from the torso's middle to a place beside it, without the arms on the way: those keep their width, and
- * the background around them gives way instead. An arm that is held straight out gets no wider by it, and doesn't count.
- */
-function groundBeside(
+/** As far across, but along the photo's own edge where that is near: shelves and sills stay straight. */
+function alongEdges(across: Point): Point {
+  if (Math.abs(across.x) > NEARLY_LEVEL) return { x: 1 / across.x, y: 0 };
+  return Math.abs(across.y) > NEARLY_LEVEL ? { x: 0, y: 1 / across.y } : across;
+}
+
+/** Of the torso's length: what the mask misses of a sleeve or a hem is no wider. */
+const SEAM = 0.015;
+
+/** Whether a place shows background, from 0 to 1. The mask loses some arms, which the pose still tells. */
+function groundAround(
+  { maskData, maskWidth: width, maskHeight: height }: BodyPoseGeom,
+  aspect: number,
   arms: readonly Limb[],
-  { from, down, across }: Record<'from' | 'down' | 'across', Point>,
+  down: Point,
   length: number,
-  widest: number,
-): (along: number, aside: number) => number {
-  if (arms.length === 0) return (_, aside) => Math.abs(aside);
+): (place: Point) => number {
+  let outline: MattePlane | undefined;
+  return (place) => {
+    if (!outline) {
+      const people = Float64Array.from(maskData, (value) => smoothstep(0.2, 0.8, value));
+      boxBlur(people, width, height, Math.max(1, SEAM * length * height));
+      outline = { data: Float32Array.from(people), width, height };
+    }
+    const person = smoothstep(0.2, 0.5, planeValueAt(outline, place.x / aspect, place.y));
+    return person < 1 ? 1 - Math.max(person, ...arms.map((arm) => armAt(arm, place, down))) : 0;
+  };
+}
+
+/** Cells down the torso, and from its middle outwards. */
+const DOWN = 64;
+const OUT = 96;
+
+/** Sums up the ground on the way from the torso's middle, once somebody asks. */
+function groundBeside(isGround: (along: number, aside: number) => number, widest: number): Torso['groundTo'] {
   const step = widest / OUT;
   const wayBeside = (side: number): MattePlane => {
     const way = new Float32Array((DOWN + 1) * (OUT + 1));
     for (let row = 0; row <= DOWN; row++) {
-      const y = (row / DOWN) * KNEES * length;
       for (let column = 0, at = row * (OUT + 1); column < OUT; column++, at++) {
-        const x = side * (column + 0.5) * step;
-        const place = { x: from.x + x * across.x + y * down.x, y: from.y + x * across.y + y * down.y };
-        way[at + 1] = way[at] + step * (1 - Math.max(...arms.map((arm) => armAt(arm, place, down))));
+        way[at + 1] = way[at] + step * isGround((row / DOWN) * KNEES, side * (column + 0.5) * step);
       }
     }
     return { data: way, width: OUT + 1, height: DOWN + 1 };
@@ -292,10 +318,9 @@ function groundBeside(
   let ways: MattePlane[] | undefined;
   return (along, aside) => {
     ways ??= [wayBeside(1), wayBeside(-1)];
-    const [way, distance] = [ways[aside < 0 ? 1 : 0], Math.abs(aside)];
-    const x = (distance / step + 0.5) / (OUT + 1);
+    const x = (Math.abs(aside) / step + 0.5) / (OUT + 1);
     const y = ((along / KNEES) * DOWN + 0.5) / (DOWN + 1);
-    return planeValueAt(way, x, y) + Math.max(0, distance - widest);
+    return planeValueAt(ways[aside < 0 ? 1 : 0], x, y);
   };
 }
 
@@ -384,7 +409,7 @@ function slimLimb({ start, end, halfWidth }: Limb, strength: number): Part | nul
       const aside = x * across.x + y * across.y;
       if (part <= 0 || part >= 1 || Math.abs(aside) >= LIMB_REACH * halfWidth) return STILL;
       const fade = smoothstep(0, 0.3, part) * (1 - smoothstep(0.7, 1, part));
-      const moved = squeeze(aside, halfWidth, LIMB_SLIM * strength * fade, 0, LIMB_REACH);
+      const moved = squeeze(aside, halfWidth, LIMB_SLIM * strength * fade, LIMB_REACH);
       return { x: moved * across.x, y: moved * across.y };
     },
     within: boxOf([start, end], LIMB_REACH * halfWidth),
