@@ -221,8 +221,8 @@ const CHIN_SHARES = new Map([
 ]);
 
 const chin: Operator = (mesh, value) => {
-  // In proportion to the slider: it is a length that the user sets.
-  const down = 0.07 * mesh.height * value * liquifyFullStrengthScale(Math.abs(value), 0);
+  // In proportion to the slider, up to its end: it is a length that the user sets.
+  const down = 0.07 * mesh.height * value;
   for (const [i, share] of CHIN_SHARES) move(mesh, i, 0, share * down);
 };
 
