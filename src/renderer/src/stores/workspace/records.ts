@@ -99,6 +99,24 @@ export function photosSeedForLocalStorage(photos: readonly LibraryPhoto[]): Libr
   return markRaw(snapshotPhotos(photos.slice(0, LOCAL_STORAGE_PHOTO_SEED)));
 }
 
+/** The open project's photos, or those of another one. */
+interface PhotoList {
+  photos: readonly LibraryPhoto[];
+  exportedIds: readonly string[];
+}
+
+const present = (photos: readonly LibraryPhoto[]) => photos.filter(({ missing }) => !missing);
+
+export const coverIdsFromLibrary = ({ photos }: Pick<PhotoList, 'photos'>): string[] =>
+  present(photos)
+    .slice(0, 3)
+    .map(({ id }) => id);
+
+export function editedCountFromLibrary({ photos, exportedIds }: PhotoList): number {
+  const exported = new Set(exportedIds);
+  return present(photos).filter(({ id }) => exported.has(id)).length;
+}
+
 /** Writes onto the record what it tells of its photo list, and notes how an album calls its originals. */
 export function describeList(
   project: ProjectRecord,
@@ -107,12 +125,10 @@ export function describeList(
 ): void {
   const album = albumOf(project);
   if (album) learnOriginals(album, photos);
-  const present = photos.filter(({ missing }) => !missing);
-  const exported = new Set(exportedIds);
   project.photos = photosSeedForLocalStorage(photos);
-  project.coverPhotoIds = present.slice(0, 3).map(({ id }) => id);
+  project.coverPhotoIds = coverIdsFromLibrary({ photos });
   // Before its first download, an album counts the photos that the service reports.
   if (photos.length === 0 && project.kind === 'cloud') return;
   project.photoCount = photos.length;
-  project.editedCount = present.filter(({ id }) => exported.has(id)).length;
+  project.editedCount = editedCountFromLibrary({ photos, exportedIds });
 }
