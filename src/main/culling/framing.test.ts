@@ -70,7 +70,7 @@ test('a background is quiet that has little detail beside the head, whatever is 
     });
     return quietBehind({ tiles, width: 640, height: 640 }, face(0.5, 0.4));
   };
-  expect(quiet(() => 0.03)).toBeLessThan(0.3);
+  expect(quiet(() => 0.03)).toBeLessThan(0.4);
   expect(quiet(() => 0.04)).toBeLessThan(quiet(() => 0.03));
   expect(quiet((_, row) => (row > 24 ? 0.03 : 0))).toBe(1);
   expect(quiet((column) => (Math.abs(column - 20) < 6 ? 0.03 : 0))).toBe(1);

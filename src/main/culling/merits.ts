@@ -5,10 +5,10 @@ import type { FaceAnalysis, QualityMetrics } from '#shared/culling-types';
 export const SHARP = 60;
 
 /** What a photo that is good enough has of each merit. */
-export const GOOD = 0.9;
+export const GOOD = 0.86;
 
 /** 0..1: most of it for what is good enough, and always a little more for what is better. */
-const meritOf = (value: number, goodEnough: number) => 1 - Math.exp((-2.3 * value) / goodEnough);
+const meritOf = (value: number, goodEnough: number) => 1 - Math.exp((-2 * value) / goodEnough);
 
 export const sharpnessMerit = ({ blur }: QualityMetrics) => meritOf(blur, SHARP);
 export const tonesMerit = ({ dynamicRange }: QualityMetrics) => meritOf(dynamicRange ** 1.5, 0.3);
