@@ -35,7 +35,7 @@ export function resampleMask(
 }
 
 /** Between which cells of a row so many places lie, and how far on. Looked up for each pixel, that takes ten times as long. */
-function placesBetween(cells: number, count: number, shown: number) {
+export function placesBetween(cells: number, count: number, shown = cells) {
   const [before, after, share] = [new Uint32Array(count), new Uint32Array(count), new Float32Array(count)];
   for (let i = 0; i < count; i++) {
     const place = clamp(((i + 0.5) / count) * shown - 0.5, 0, cells - 1);
