@@ -22,6 +22,7 @@ import { people } from './people';
 import { render } from './render';
 import { reshape } from './reshape';
 import { setUp } from './set-up';
+import { sky } from './sky';
 import { start } from './start';
 
 /** In the order of the table: from the start of the application to the finished files. */
@@ -40,6 +41,7 @@ const benchmarks: Benchmark[] = [
   render,
   reshape,
   masks,
+  sky,
   drag,
   canvas,
   inspect,
