@@ -1,7 +1,7 @@
 {
   'target_defaults': {
     'sources': [
-      '<!@(node -p "require(\'fs\').readdirSync(\'.\', { recursive: true }).filter((file) => file.endsWith(\'.cpp\')).sort().join(\' \')")',
+      '<!@(node -p "require(\'fs\').readdirSync(\'.\', { recursive: true }).filter((file) => /^(addon|src).*\\.cpp$/.test(file)).sort().join(\' \')")',
     ],
     'defines': [
       'NAPI_VERSION=8',

@@ -33,6 +33,10 @@ export const resolvePackagedMainSibling = (moduleFolder: string, fileName: strin
 export const resolvePackagedAlbumService = (moduleFolder: string) =>
   unpackedPath(fromMainFolder(moduleFolder, 1, 'album-service', 'index.js'));
 
+/** What the application asks of the Windows desktop; it lies beside the image engine. */
+export const resolveWindowsProgram = (moduleFolder: string) =>
+  unpackedPath(fromMainFolder(moduleFolder, 2, 'native', 'build', 'Release', 'desktop.exe'));
+
 /** Whether the application runs from an installed package. */
 export const isPackaged = (moduleFolder: string) => splitPath(moduleFolder).names.some(isPackage);
 

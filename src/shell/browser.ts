@@ -19,6 +19,7 @@ interface BrowserEnd {
 
 export interface Browser {
   devTools: DevTools;
+  process: number;
   exited: Promise<BrowserEnd>;
   /** Its helper processes end by themselves once it is gone. */
   kill(): void;
@@ -138,6 +139,8 @@ export async function startBrowser(
   const exited = ended.finally(() => removeFolder(profile));
   return {
     devTools: connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable),
+    // One that didn't start shows no page either.
+    process: child.pid ?? 0,
     exited,
     kill: () => child.kill('SIGKILL'),
   };

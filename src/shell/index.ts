@@ -24,7 +24,7 @@ const cleanUpMs = 1000;
 export async function openDesktopShell(options: ShellOptions): Promise<DesktopShell> {
   const { name, title } = options;
   const folders = findFolders(name);
-  const desktop: Desktop = isDrivenByTest ? desktopOfTest() : systemDesktop();
+  const desktop: Desktop = isDrivenByTest ? desktopOfTest() : systemDesktop(options.windowsProgram);
   const schemes = createSchemes();
   const exitWork: ExitWork[] = [];
   const visits = new Set<OpenVisit>();
@@ -112,6 +112,7 @@ export async function openDesktopShell(options: ShellOptions): Promise<DesktopSh
           sizeFile,
           openOutside,
           isEnding: () => ending !== null,
+          onShown: (browser) => desktop.adoptWindow?.(browser),
           onCloseWish: () => void end(),
           onStorageSetAside: (file) =>
             void tell(`保存项目、标记和设置的文件已损坏，部分内容可能已丢失。损坏的文件已保留：\n${file}`),

@@ -46,6 +46,8 @@ export interface ShellOptions {
   title: string;
   /** The built page: the HTML file; everything beside it is served with it. */
   page: string;
+  /** The application's own program for the desktop of Windows. */
+  windowsProgram: string;
   /** Of the window, until its user has chosen another size. */
   width: number;
   height: number;

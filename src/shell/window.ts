@@ -23,6 +23,8 @@ export interface WindowSurroundings extends LeavingListeners {
   schemes: Schemes;
   /** The application ends: a browser that goes now has not crashed. */
   isEnding(): boolean;
+  /** Hears the browser's process. */
+  onShown(browser: number): void;
   /** The browser had crashed, and another one shows the page again. */
   onReopened(window: BrowserWindow): void;
   /** The page's storage was damaged; this file holds what it was. */
@@ -109,6 +111,7 @@ export async function openBrowserWindow(
     ]);
     if (size.maximized) await maximizeWindow(devTools, targetId);
     server.letPageIn(areas);
+    surroundings.onShown(browser.process);
     return { browser, devTools, page, targetId };
   }
 

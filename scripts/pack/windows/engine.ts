@@ -34,10 +34,27 @@ export function windowsEngine(cache: string): string {
     run('sh', [`${HERE}/libraries.sh`, sources, libraries, ...HEIF_PARTS], { quiet: true });
     rmSync(sources, { recursive: true });
   });
-  const made = ['native', `${HERE}/libraries.sh`, `${HERE}/engine.sh`, 'package.json', 'package-lock.json'];
+  const made = [
+    'native/addon',
+    'native/src',
+    `${HERE}/libraries.sh`,
+    `${HERE}/engine.sh`,
+    'package.json',
+    'package-lock.json',
+  ];
   step('the Windows engine', `${cache}/.engine-made-from`, made, () => {
     rmSync(engine, { recursive: true, force: true });
     run('sh', [`${HERE}/engine.sh`, libraries, engine], { quiet: true });
   });
   return engine;
+}
+
+/** Builds the program that speaks for the application on the Windows desktop, and answers its file. */
+export function desktopProgram(cache: string): string {
+  const file = join(root, cache, 'desktop.exe');
+  const made = ['native/windows', `${HERE}/desktop.sh`, 'build/icon.ico'];
+  step('the program for the Windows desktop', `${cache}/.desktop-made-from`, made, () =>
+    run('sh', [`${HERE}/desktop.sh`, file], { quiet: true }),
+  );
+  return file;
 }

@@ -64,9 +64,13 @@ const UNINSTALL = `Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall\\${id
 /** For the user alone, who needs no rights for it. Uninstalling leaves the user's data where it is. */
 export function installerScript(appRoot: string, installer: string): string {
   const programs = packagedPrograms('$INSTDIR', 'win32');
-  const [node, entry] = [programs.node, programs.entry].map((path) => path.replaceAll('/', '\\'));
+  const desktop = join(applicationFolder('$INSTDIR', 'win32'), 'native/build/Release/desktop.exe');
+  const [node, entry, naming] = [programs.node, programs.entry, desktop].map((path) =>
+    path.replaceAll('/', '\\'),
+  );
   const shortcut = (place: string) =>
-    `  CreateShortcut "${place}\\${name}.lnk" "${node}" '"${entry}"' "$INSTDIR\\${program}.ico"`;
+    `  CreateShortcut "${place}\\${name}.lnk" "${node}" '"${entry}"' "$INSTDIR\\${program}.ico"
+  ExecWait '"${naming}" name-shortcut "${place}\\${name}.lnk"'`;
   return `Unicode true
 !include "${resolve('build/installer.nsh')}"
 Name "${name}"

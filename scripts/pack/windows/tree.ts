@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { run, step } from '../../setup.mjs';
 import { linkTree } from '../linux/parts';
 import { LENSES } from '../linux/engine-libraries';
-import { ENGINE_TOOLS, windowsEngine } from './engine';
+import { desktopProgram, ENGINE_TOOLS, windowsEngine } from './engine';
 
 const CACHE = '.cache/windows';
 const TREE = join(CACHE, 'tree');
@@ -34,6 +34,7 @@ function make(): string {
     copyFileSync(join('native', name), join(TREE, 'native', name));
   for (const name of readdirSync(engine).filter((name) => /\.(node|dll)$/.test(name)))
     copyFileSync(join(engine, name), join(built, name));
+  copyFileSync(desktopProgram(CACHE), join(built, 'desktop.exe'));
   cpSync(LENSES, join(built, 'lensfun'), { recursive: true });
   return TREE;
 }

@@ -9,6 +9,7 @@ const shell = await openDesktopShell({
   name: 'pellux-shell-test',
   title: 'Shell test',
   page: join(folder, 'index.html'),
+  windowsProgram: '',
   width: 1280,
   height: 800,
 });
