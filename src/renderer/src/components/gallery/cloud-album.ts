@@ -29,6 +29,7 @@ export function useGalleryAlbum() {
     const project = workspace.activeProject;
     return project?.kind === 'cloud' ? project.cloudAlbumId || undefined : undefined;
   });
+  const isCloudWorkbench = computed(() => albumId.value !== undefined);
   const states = useCloudPhotoStates();
   const progress = useAlbumProgress(states);
   const items = computed(() =>
@@ -55,6 +56,7 @@ export function useGalleryAlbum() {
 
   return {
     albumId,
+    isCloudWorkbench,
     progress,
     categories,
     categoriesStatus,

@@ -13,7 +13,7 @@ const sourceOf = (event: Event): Source =>
  */
 export function usePhotoChoice(photos: () => readonly LibraryPhoto[]) {
   const library = useLibraryStore();
-  let anchorId: string | null = null;
+  let lastBatchAnchorId: string | null = null;
   /** The selected photo while the last choice was a tick: the hand is still with the ticked ones. */
   let tickedFromId: string | null | undefined;
   /** The ticks that the keys, or another view, have only led past: one of them is on its own until it is clicked. */
@@ -33,9 +33,9 @@ export function usePhotoChoice(photos: () => readonly LibraryPhoto[]) {
       photoId: id,
       shiftKey,
       toggleKey: toggleKey || source === 'check',
-      anchorId,
+      anchorId: lastBatchAnchorId,
     });
-    anchorId = plan.nextAnchorId;
+    lastBatchAnchorId = plan.nextAnchorId;
     if (plan.type === 'range') {
       const shownIds = photos().map((photo) => photo.id);
       library.selectBatchRange(shownIds, plan.fromId, plan.toId);
@@ -69,7 +69,7 @@ export function usePhotoChoice(photos: () => readonly LibraryPhoto[]) {
       return photos().flatMap(({ id, missing }) => (ticked.has(id) && !missing ? [id] : []));
     },
     rangeFrom(photoId: string | null) {
-      anchorId = photoId;
+      lastBatchAnchorId = photoId;
     },
     swallowNextClick() {
       swallowClick = true;
@@ -101,7 +101,7 @@ export function usePhotoChoice(photos: () => readonly LibraryPhoto[]) {
       const photo = photos()[index];
       if (!photo) return undefined;
       // Like a click, Shift ranges from the last photo that was chosen.
-      if (event.shiftKey) anchorId ??= library.selectedPhotoId;
+      if (event.shiftKey) lastBatchAnchorId ??= library.selectedPhotoId;
       choose(photo, event, 'cell');
       if (!event.shiftKey) passedTicks = library.batchSelectedIds;
       return index;
