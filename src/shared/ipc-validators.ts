@@ -25,7 +25,7 @@ export function validatePersistedPhotoEdit(edit: unknown): Validation<PersistedP
 
 export function validateRenderPreviewRequest(request: unknown): Validation<RenderRequest> {
   if (!isRecord(request)) return refuse('render request');
-  const { geometry, previewPass, settleReason, deferHeavyMattes, displayGeometry, packed } = request;
+  const { geometry, previewPass, settleReason, deferHeavyMattes, displayGeometry, view, packed } = request;
   if (!isText(request.renderRequestId)) return refuse('renderRequestId');
   if (!isText(request.paramsRevision)) return refuse('paramsRevision');
   if (!isRecord(geometry) || !isText(geometry.previewSessionId)) return refuse('geometry');
@@ -34,9 +34,19 @@ export function validateRenderPreviewRequest(request: unknown): Validation<Rende
     return refuse('settleReason');
   if (deferHeavyMattes !== undefined && deferHeavyMattes !== true) return refuse('deferHeavyMattes');
   if (displayGeometry !== undefined && !isRecord(displayGeometry)) return refuse('displayGeometry');
+  if (view !== undefined && !isPart(view)) return refuse('view');
   if (packed !== undefined && packed !== true) return refuse('packed');
   return { ok: true, value: request as unknown as RenderRequest };
 }
+
+/** A rectangle within fractions. */
+const isPart = (value: unknown) => {
+  if (!isRecord(value)) return false;
+  const sides = [value.x, value.y, value.width, value.height];
+  if (!sides.every((side): side is number => Number.isFinite(side))) return false;
+  const [x, y, width, height] = sides;
+  return Math.min(x, y) >= 0 && Math.min(width, height) > 0 && Math.max(x + width, y + height) <= 1 + 1e-9;
+};
 
 const refuse = (what: string) => ({ ok: false as const, reason: `unusable ${what}` });
 const isText = (value: unknown) => typeof value === 'string' && value !== '';

@@ -1,5 +1,6 @@
 import type { FaceGeom } from './face-geom';
 import type { EditGeometry } from './editor-types';
+import type { Rect } from './rect';
 import { acceptReshapeEngineBinding, type ReshapeEngineBinding } from './reshape-engine';
 
 /** a, b, c, d, e, f: x' = a·x + c·y + e, y' = b·x + d·y + f. */
@@ -54,6 +55,8 @@ export interface RenderRequest {
   deferHeavyMattes?: true;
   /** The committed turn, straightening and crop: what depends on a pixel's place in the picture shown asks it. */
   displayGeometry?: EditGeometry;
+  /** The part of that picture which is on screen, in its fractions: a frame that follows the hand may show it alone. */
+  view?: Rect;
   /** The frame comes packed, with coarser colours: for one that follows the hand, its way takes longer than its render. */
   packed?: true;
 }

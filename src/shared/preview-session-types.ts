@@ -4,6 +4,7 @@ import type { FindingName } from './findings';
 import { isStaleJobError } from './latest-only-job';
 import type { PackedFrame } from './packed-frame';
 import type { PreviewPass } from './portrait-geometry-protocol';
+import type { Rect } from './rect';
 
 /** A photo's new session; opening the same photo again makes another one. */
 export interface PreviewOpenResult {
@@ -19,12 +20,14 @@ export interface PreviewOpenResult {
   raw: RawSourceMeta | null;
 }
 
-/** One rendered frame: the whole photo as decoded, without the edit's turn and crop. */
+/** One rendered frame: the photo as decoded, without the edit's turn and crop. */
 export interface PreviewFrame {
   width: number;
   height: number;
   /** RGBA in sRGB, opaque, top row first. */
   pixels: Uint8ClampedArray<ArrayBuffer>;
+  /** What it shows, in fractions of the photo, if that isn't all of it. */
+  part?: Rect;
   /** The next three are the request's own; a render without a request has none. */
   renderRequestId?: string;
   paramsRevision?: string;

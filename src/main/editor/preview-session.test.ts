@@ -260,6 +260,57 @@ describe('rendering', () => {
     expect(model).toHaveBeenCalledOnce();
   });
 
+  const zoomedIn = { x: 0.3, y: 0.4, width: 0.4, height: 0.4 };
+  test.each<[string, Partial<RenderRequest>, Partial<ProcessParams>]>([
+    ['a tight crop', { displayGeometry: { ...defaultGeometry(), crop: zoomedIn } }, { lensDistortion: 0.5 }],
+    [
+      'a turned and levelled one',
+      { displayGeometry: { ...defaultGeometry(), rotation: 90, straightenDeg: 5, crop: zoomedIn } },
+      { vignette: -0.8 },
+    ],
+    [
+      'what is looked at closely',
+      { view: zoomedIn },
+      { clarity: 0.8, vignette: -0.8, skyReplacePreset: 'sunset' },
+    ],
+  ])('while the hand moves, %s is sharp, and looks as it will', async (_, shown, params) => {
+    finders.sky = { find: async () => ({ data: Float32Array.of(1, 1, 0, 0), width: 1, height: 4 }) };
+    const photo = join(folder, 'shapes.png');
+    const shapes = `<svg width="1600" height="1000"><path d="M0 0H1600V1000H0Z" fill="#468"/>
+      <path d="M500 300L1300 500L700 900Z" fill="#c96"/><circle cx="800" cy="520" r="90" fill="#243"/></svg>`;
+    await sharp(Buffer.from(shapes)).removeAlpha().png().toFile(photo);
+    const opened = await session.openPreview(photo, 1600);
+    const view = { x: 0, y: 0, width: 1, height: 1 };
+    const render = (previewPass: 'settle' | 'drag') =>
+      session.renderPreview(
+        edit({ exposure: 0.1, ...params }),
+        request(opened, { view, ...shown, previewPass }),
+      );
+
+    const whole = await render('settle');
+    const { part, pixels, ...size } = await render('drag');
+    expect(Math.max(size.width, size.height)).toBe(640);
+    expect(size.width / part!.width).toBeGreaterThan(900);
+    const area = {
+      left: Math.round(part!.x * whole.width),
+      top: Math.round(part!.y * whole.height),
+      width: Math.round(part!.width * whole.width),
+      height: Math.round(part!.height * whole.height),
+    };
+    const raw = { ...{ width: whole.width, height: whole.height }, channels: 4 as const };
+    const settled = await sharp(whole.pixels, { raw }).extract(area).resize(size).raw().toBuffer();
+    // What lies around the part is there for its edges alone.
+    const [aside, above] = [size.width >> 3, size.height >> 3];
+    let [difference, count] = [0, 0];
+    for (let y = above; y < size.height - above; y++) {
+      for (let x = aside; x < size.width - aside; x++, count++) {
+        const at = 4 * (y * size.width + x);
+        difference += Math.abs(pixels[at] - settled[at]);
+      }
+    }
+    expect(difference / count).toBeLessThan(1);
+  });
+
   test('later stages reuse the colours, and every frame is what an empty cache gives', async () => {
     await session.openPreview(photos[0]);
     const render = async (changes: Partial<ProcessParams>) => {

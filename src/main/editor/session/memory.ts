@@ -5,8 +5,8 @@ import { activeSession } from './state';
 export function estimateActivePreviewCacheBytes(): number {
   const session = activeSession();
   if (!session) return 0;
-  const { preview, autoColorBase, dragProxy, stages } = session;
-  const frames = new Set([preview.rgb, autoColorBase?.rgb, dragProxy?.frame.rgb, ...stages.frames()]);
+  const { preview, autoColorBase, dragPicture, stages } = session;
+  const frames = new Set([preview.rgb, autoColorBase?.rgb, dragPicture?.frame.rgb, ...stages.frames()]);
   return [...frames].reduce((bytes, frame) => bytes + (frame?.byteLength ?? 0), 0);
 }
 

@@ -162,7 +162,7 @@ async function openNow(
     stages: createStageCache(),
     lastReport: null,
     gradeAgain: null,
-    dragProxy: null,
+    dragPicture: null,
   });
   return {
     width,

@@ -2,7 +2,6 @@ import { createHash, randomUUID } from 'node:crypto';
 import type { DecodedPreview } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
 import type { AiAesthetic } from '#shared/layered-color-grade';
-import type { RgbFrame } from '#shared/pixel-frames';
 import { isPreviewSessionMatch } from '#shared/portrait-geometry-protocol';
 import { SESSION_MISMATCH } from '#shared/preview-session-types';
 import type { PreviewStageReport } from '#shared/preview-stage';
@@ -10,6 +9,7 @@ import type { Size } from '#shared/rect';
 import type { AutoColor } from '../auto-color';
 import type { PhotoFindings } from '../findings/photo-findings';
 import type { StageCache } from '../stages/stage-cache';
+import type { DragPicture } from './drag-picture';
 
 /** The photo that the editor shows, as one decode of it. What is replaced here is replaced whole. */
 export interface Session {
@@ -28,13 +28,7 @@ export interface Session {
   lastReport: PreviewStageReport | null;
   /** Makes the cached outputs of the last full frame anew. */
   gradeAgain: (() => Promise<unknown>) | null;
-  dragProxy: DragProxy | null;
-}
-
-/** The small picture from which the frames that follow the hand are rendered. */
-export interface DragProxy {
-  of: Float32Array;
-  frame: RgbFrame;
+  dragPicture: DragPicture | null;
 }
 
 export const NO_SESSION = 'no active preview session';

@@ -1,6 +1,7 @@
-import { displayedFrame, pictureToFrame } from '#shared/displayed-frame';
+import { compose, scaling, translation } from '#shared/affine-map';
+import { displayedFrame, pictureToFrame, UNIT } from '#shared/displayed-frame';
 import type { EditGeometry } from '#shared/editor-types';
-import type { Size } from '#shared/rect';
+import type { Rect, Size } from '#shared/rect';
 
 export interface FrameView {
   /** The decoded preview before turn and crop; a drag frame is smaller and still fills the same place. */
@@ -11,8 +12,17 @@ export interface FrameView {
   lens?: number;
 }
 
-/** Puts an image of the whole picture, whatever its size, where the frame on screen shows it. */
-export function placeOnFrame({ picture, geometry }: FrameView, image: Size, shown: Size): string {
-  const { a, b, c, d, e, f } = pictureToFrame(displayedFrame(picture, geometry), image, shown);
+/**
+ * Puts an image of the picture, whatever its size, where the frame on screen shows it. It may be one of a part, which is
+ * told in fractions of the picture.
+ */
+export function placeOnFrame(
+  { picture, geometry }: FrameView,
+  image: Size,
+  shown: Size,
+  part: Rect = { x: 0, y: 0, ...UNIT },
+): string {
+  const toFrame = pictureToFrame(displayedFrame(picture, geometry), UNIT, shown);
+  const { a, b, c, d, e, f } = compose(scaling(image, part), translation(part.x, part.y), toFrame);
   return `matrix(${[a, b, c, d, e, f].join()})`;
 }

@@ -1,6 +1,7 @@
 import type { PhotoRawChoices } from '#shared/editor-types';
 import type { PreviewPass, PreviewSettleReason } from '#shared/portrait-geometry-protocol';
 import type { ProcessParams } from '#shared/process-params';
+import type { Rect } from '#shared/rect';
 
 /**
  * What work under way compares after each wait, to find out whether it was overtaken. None of it is watched
@@ -43,6 +44,11 @@ export const counters = {
 
   previewSessionId: null as string | null,
   geometryRevision: 0,
+
+  /** How much of the frame is on screen, in its fractions; null while that is changing. */
+  visiblePart: null as Rect | null,
+  /** The photo of the whole frame on show. */
+  wholeFrameOf: null as string | null,
 
   /** What the frame on show was rendered from. */
   presentedParams: null as ProcessParams | null,

@@ -58,6 +58,26 @@ test('a change shows with the first frame that can hold it', async () => {
   expect(answered).toEqual([movedAt]);
 });
 
+test('the part on screen follows the hand alone, over a whole frame of its own photo', async () => {
+  const { editor, main, renders, pass } = await withOpenPhoto();
+  const part = { x: 0.5, y: 0.5, width: 0.25, height: 0.25 };
+  main.frameTells = ({ request }) => (request?.previewPass === 'drag' && request.view ? { part } : {});
+  editor.noteVisiblePart(part);
+  const whole = editor.previewImageData;
+  editor.setParam('exposure', 0.5);
+  await pass(50);
+  expect(editor.previewImageData).toBe(whole);
+  expect(editor.partUnderHand).toMatchObject({ part, over: whole });
+  await pass(1000);
+  expect(editor.partUnderHand!.over).not.toBe(editor.previewImageData);
+
+  renders.length = 0;
+  void editor.openPhoto(photo('b'));
+  await pass(1000);
+  expect(renders[0].request).toMatchObject({ previewPass: 'drag' });
+  expect(renders[0].request).not.toHaveProperty('view');
+});
+
 test('the hand does not wait for a full frame on its way', async () => {
   const { editor, main, pass, shown } = await withOpenPhoto();
   main.renderMs = 1000;

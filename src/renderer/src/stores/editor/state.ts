@@ -29,6 +29,14 @@ export type DetectorStatus = 'idle' | 'running' | 'ready' | 'empty' | 'error';
 /** The adjustment that the canvas honours: "crop" shows the crop tool, "local" the mask tools. */
 export type AdjustTab = 'basic' | 'crop' | 'local';
 
+export interface PartOfFrame {
+  image: ImageData;
+  /** In fractions of the photo. */
+  part: Rect;
+  /** The frame of before; without that one, the part is nothing. */
+  over: ImageData | null;
+}
+
 export interface LocalMaskOverlay {
   width: number;
   height: number;
@@ -131,6 +139,8 @@ const untilReplaced = {
   status: 'idle' as EditorStatus,
   photoSwitchPhase: null as PhotoSwitchPhase | null,
   previewImageData: null as ImageData | null,
+  /** What the hand does to the part on screen, over the frame that it lies on. */
+  partUnderHand: null as PartOfFrame | null,
   geometry: defaultGeometry(),
   /** False as well while the crop tool is open. */
   cropCommitted: false,

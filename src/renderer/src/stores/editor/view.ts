@@ -15,7 +15,7 @@ import { unpackPixels } from '#shared/packed-pixels';
 import { isOvertaken } from '#shared/preview-session-types';
 import { zoomDisplayFactor } from '#shared/preview-quality';
 import type { ProcessParams } from '#shared/process-params';
-import { longEdge } from '#shared/rect';
+import { longEdge, type Rect } from '#shared/rect';
 import { freeMemory } from '../../lib/free-memory';
 import { usePreviewPreferencesStore } from '../preview-preferences';
 import { counters } from './counters';
@@ -48,6 +48,11 @@ export function resetZoomToFit() {
   state.zoomMode = 'fit';
   state.zoomPercent = 100;
   dropInspectOverlay();
+}
+
+/** Frames that follow the hand show that part alone, and so more of it; null has them show the whole photo. */
+export function noteVisiblePart(part: Rect | null) {
+  counters.visiblePart = part;
 }
 
 /** An answer on its way is dropped as well. */
