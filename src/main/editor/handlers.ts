@@ -1,7 +1,10 @@
 import { join } from 'node:path';
-import { freeMemory, packFrame } from '#pellux-native';
+import { packFrame } from '#pellux-native';
 import type { RequestHandlers } from '#shared/bridge/channels';
 import { packedLength } from '#shared/packed-frame';
+import type { RenderRequest } from '#shared/portrait-geometry-protocol';
+import type { SentPreviewFrame } from '#shared/preview-session-types';
+import type { ProcessParams } from '#shared/process-params';
 import type { ShellFolders } from '#shell/port';
 import { createAnswerMemory } from './answer-memory';
 import { editPresetHandlers } from './edit-presets';
@@ -19,9 +22,27 @@ import { skinRetouchAvailability } from './skin-retouch-model';
  * has read the last frame when it asks for the next, or doesn't want it any more.
  */
 let dragFrame = new Uint8Array();
+/** The same for what is packed into it; while a render writes there, the next one has its own. */
+let dragPixels: ArrayBuffer | undefined;
 
 const fullFrames = createAnswerMemory();
 const pieces = createAnswerMemory();
+
+async function renderPacked(params: ProcessParams, request: RenderRequest): Promise<SentPreviewFrame> {
+  let memory = dragPixels;
+  dragPixels = undefined;
+  try {
+    const { pixels, ...frame } = await session.renderPreview(params, request, memory);
+    memory = pixels.buffer;
+    const { width, height } = frame;
+    const length = packedLength(width, height);
+    if (dragFrame.length !== length) dragFrame = new Uint8Array(length);
+    packFrame(pixels, width, height, dragFrame);
+    return { ...frame, packed: dragFrame };
+  } finally {
+    dragPixels = memory;
+  }
+}
 
 export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
   configureMatteDiskCache(join(folders.cache, 'mattes'));
@@ -37,18 +58,10 @@ export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
     async 'editor:renderPreview'(params, request) {
       // The sharp piece would show the edit of before, and the hand must not wait for it.
       if (request?.previewPass === 'drag') endInspectWork();
-      const memory = request && !request.packed ? fullFrames.take() : undefined;
-      const { pixels, ...frame } = await session.renderPreview(params, request, memory);
-      if (!request?.packed) {
-        if (request) fullFrames.leave(pixels.buffer);
-        return { ...frame, pixels };
-      }
-      const { width, height } = frame;
-      const length = packedLength(width, height);
-      if (dragFrame.length !== length) dragFrame = new Uint8Array(length);
-      packFrame(pixels, width, height, dragFrame);
-      freeMemory(pixels.buffer);
-      return { ...frame, packed: dragFrame };
+      if (request?.packed) return renderPacked(params, request);
+      const { pixels, ...frame } = await session.renderPreview(params, request, request && fullFrames.take());
+      if (request) fullFrames.leave(pixels.buffer);
+      return { ...frame, pixels };
     },
     async 'editor:gradeInspectViewport'(request) {
       const answer = await handleGradeInspectViewportIpc(request, { memory: pieces.take() });

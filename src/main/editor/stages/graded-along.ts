@@ -5,37 +5,60 @@ import type { ProcessParams } from '#shared/process-params';
 import { linearFromSrgb } from '#shared/srgb';
 import { ownParams, stageEntry } from '#shared/stages';
 import { applyAutoColor } from '../auto-color';
+import { shrinkToFit } from '../drag-proxy';
 import { identityOf } from '../session/identity';
 import { colorStage } from './color';
 import { readBeside, type RenderContext } from './stage';
 
 /** By the small picture, as long as the colours stay: a slider of this stage moves without them. */
-const graded = new WeakMap<RgbFrame, { key: string; rgb: Float32Array }>();
+const graded = new WeakMap<RgbFrame, { key: string; rgb: Promise<Float32Array> }>();
 
-/** A small picture of the whole photo, unedited, with the colours that the frame has got. */
+/** Along its long edge, for a frame that follows the hand: it is small, and gone at once. */
+const ENOUGH_FOR_HAND = 160;
+const smaller = new WeakMap<RgbFrame, RgbFrame>();
+
+function enoughForHand(picture: RgbFrame): RgbFrame {
+  const { rgb, width, height } = picture;
+  const small = smaller.get(picture) ?? shrinkToFit(rgb, width, height, ENOUGH_FOR_HAND);
+  smaller.set(picture, small);
+  return small;
+}
+
+/** A small, smooth picture of the whole photo, unedited, with the colours that the frame has got. */
 export async function gradedAlong(
-  picture: RgbFrame,
+  whole: RgbFrame,
   params: Partial<ProcessParams>,
   { placement, photoToBuffer, ...context }: RenderContext,
 ): Promise<RgbFrame> {
+  const picture = context.pass === 'drag' ? enoughForHand(whole) : whole;
   const toBuffer = compose(scaling(picture, UNIT), photoToBuffer);
   const own: RenderContext = {
     ...context,
     // The frame's memory is not for a small picture.
     takeSpare: undefined,
     rgba: undefined,
+    // Nor may its end take the colours from the next one, which may need the same.
+    signal: undefined,
     photoToBuffer: scaling(UNIT, picture),
     placement: placement && { ...placement, toFrame: compose(toBuffer, placement.toFrame) },
   };
-  const { autoColor, signal, background } = context;
   const beside = await readBeside({ ...stageEntry('color'), ...colorStage }, params, own);
-  const key = JSON.stringify([identityOf(autoColor), ownParams('color', params), beside]);
-  const known = graded.get(picture);
-  if (known?.key === key) return { ...picture, rgb: known.rgb };
-  const begun = autoColor ? await applyAutoColor(autoColor, picture, { signal, background }) : picture.rgb;
-  const { rgb = begun } = await colorStage.run({ ...picture, rgb: begun, owned: false }, params, own);
-  graded.set(picture, { key, rgb });
-  return { ...picture, rgb };
+  const key = JSON.stringify([identityOf(own.autoColor), ownParams('color', params), beside]);
+  let known = graded.get(picture);
+  if (known?.key !== key) graded.set(picture, (known = { key, rgb: grade(picture, params, own) }));
+  try {
+    return { ...picture, rgb: await known.rgb };
+  } catch (error) {
+    if (graded.get(picture) === known) graded.delete(picture);
+    throw error;
+  }
+}
+
+async function grade(picture: RgbFrame, params: Partial<ProcessParams>, context: RenderContext) {
+  const { autoColor, background } = context;
+  const begun = autoColor ? await applyAutoColor(autoColor, picture, { background }) : picture.rgb;
+  const { rgb = begun } = await colorStage.run({ ...picture, rgb: begun, owned: false }, params, context);
+  return rgb;
 }
 
 /** Pairs of skin and the same skin reddened, from dark to light. */

@@ -28,6 +28,11 @@ export const imageStage: Stage = {
     if (wantsUnknownSky(params)) return KEPT_SKY.unknown;
     return replacesSky(params) && sky === null ? KEPT_SKY.notThere : null;
   },
+  prepare(params, context) {
+    const { personBorder, skyBorder } = context.findings;
+    const borders = [params.bgReplaceColor && personBorder, replacesSky(params) && skyBorder];
+    for (const border of borders) if (border) borderAlong(border, params, context).catch(() => {});
+  },
   async run({ rgb, width, height, owned }, params, context) {
     const { findings, photoToBuffer, signal, background, takeSpare } = context;
     const edit = await editOf(params, context);
