@@ -502,7 +502,7 @@ export function shrinkFrame(
   targetHeight: number,
 ): Float32Array;
 
-/** The same of a whole picture as decoded, beside other work: its samples are those of `framePicture`. */
+/** The same of a picture as decoded, or of an area in it, beside other work: its samples are those of `framePicture`. */
 export function shrinkPicture(
   samples: Uint8Array | Uint16Array | Float32Array,
   width: number,
@@ -510,6 +510,7 @@ export function shrinkPicture(
   targetWidth: number,
   targetHeight: number,
   into?: Float32Array,
+  area?: Rect,
 ): Promise<Float32Array>;
 
 /**

@@ -477,12 +477,25 @@ Napi::Value shrinkFrame(const Napi::CallbackInfo& info) {
   return frame;
 }
 
-/** (samples, width, height, new width, new height, into?) → the promise of the whole picture as a frame of that size. */
+/** (samples, width, height, new width, new height, into?, area?) → the promise of that part as a frame of that size. */
 Napi::Value shrinkPicture(const Napi::CallbackInfo& info) {
   const PictureCall call(info);
+  int x = 0, y = 0, width = call.width, height = call.height;
+  if (info[6].IsObject()) {
+    const auto area = info[6].As<Napi::Object>();
+    const auto read = [&](const char* name) { return area.Get(name).ToNumber().Int32Value(); };
+    x = read("x"), y = read("y"), width = read("width"), height = read("height");
+    if (x < 0 || y < 0 || width < 1 || height < 1 || x > call.width - width || y > call.height - height) {
+      throw Napi::RangeError::New(call.env, "The area lies in the picture");
+    }
+  }
   Napi::Float32Array frame = resizedFrame(info);
   return call.start(frame, [&](auto picture, float* shrunk) {
-    return shrinkPass(picture, shrunk, info[3].ToNumber(), info[4].ToNumber());
+    const size_t rowLength = size_t(3) * picture.width;
+    picture.samples += y * rowLength + 3 * size_t(x);
+    picture.width = width;
+    picture.height = height;
+    return shrinkPass(picture, shrunk, info[3].ToNumber(), info[4].ToNumber(), rowLength);
   });
 }
 

@@ -26,7 +26,8 @@ std::vector<Span> spansOf(int from, int to) {
 }
 
 template <class Sample>
-Pass shrinkPass(Picture<Sample> picture, float* target, int targetWidth, int targetHeight) {
+Pass shrinkPass(Picture<Sample> picture, float* target, int targetWidth, int targetHeight, size_t rowLength) {
+  if (rowLength == 0) rowLength = size_t(3) * picture.width;
   return {(targetHeight + bandRows - 1) / bandRows, [=, columns = spansOf(picture.width, targetWidth)](int band) {
             const size_t length = size_t(3) * picture.width;
             std::vector<float> line(length);
@@ -36,7 +37,7 @@ Pass shrinkPass(Picture<Sample> picture, float* target, int targetWidth, int tar
                 const float share = row == rows.first  ? rows.firstShare
                                     : row == rows.last ? rows.lastShare
                                                        : rows.share;
-                const Sample* const from = picture.samples + row * length;
+                const Sample* const from = picture.samples + row * rowLength;
                 if (row == rows.first) {
                   for (size_t i = 0; i < length; i++) line[i] = share * floatFrom(from[i]);
                 } else {
@@ -56,8 +57,8 @@ Pass shrinkPass(Picture<Sample> picture, float* target, int targetWidth, int tar
           }};
 }
 
-template Pass shrinkPass(Picture<uint8_t>, float*, int, int);
-template Pass shrinkPass(Picture<uint16_t>, float*, int, int);
-template Pass shrinkPass(Picture<float>, float*, int, int);
+template Pass shrinkPass(Picture<uint8_t>, float*, int, int, size_t);
+template Pass shrinkPass(Picture<uint16_t>, float*, int, int, size_t);
+template Pass shrinkPass(Picture<float>, float*, int, int, size_t);
 
 }  // namespace pellux

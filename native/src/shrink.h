@@ -21,8 +21,11 @@ struct Span {
 /** For each of `to` pixels that take the place of `from`. */
 std::vector<Span> spansOf(int from, int to);
 
-/** The whole picture, smaller: each new pixel is the mean of the area it covers. */
+/**
+ * The whole picture, smaller: each new pixel is the mean of the area it covers. Of one that is a part of another, the next
+ * row begins `rowLength` samples further on.
+ */
 template <class Sample>
-Pass shrinkPass(Picture<Sample>, float* target, int targetWidth, int targetHeight);
+Pass shrinkPass(Picture<Sample>, float* target, int targetWidth, int targetHeight, size_t rowLength = 0);
 
 }  // namespace pellux

@@ -1,15 +1,14 @@
-import { framePicture } from '#pellux-native';
+import { shrinkPicture } from '#pellux-native';
 import { compose, invert, mapRect, scaling, translation, type AffineMap } from '#shared/affine-map';
 import { displayedFrame, touchedPixels, UNIT } from '#shared/displayed-frame';
 import { defaultGeometry, type EditGeometry } from '#shared/editor-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { grown, longEdge, type Rect, type Size } from '#shared/rect';
-import { buildDragProxyFromRgb } from '../drag-proxy';
+import { computeDragProxySize, DRAG_PROXY_LONG_EDGE } from '../drag-proxy';
 
 /** The small picture from which the frames that follow the hand are rendered. */
 export interface DragPicture {
-  of: Float32Array;
-  /** The pixels of that one which it shows. */
+  /** The pixels of the whole one which it shows. */
   area: Rect;
   frame: RgbFrame;
 }
@@ -41,16 +40,14 @@ export function areaOnScreen(
   return touchedPixels(grown(part, around), picture);
 }
 
-export function dragPictureOf({ rgb, width, height }: RgbFrame, area: Rect): DragPicture {
-  if (area.width === width && area.height === height)
-    return { of: rgb, area, frame: buildDragProxyFromRgb(rgb, width, height) };
-  const placement = {
-    frameWidth: area.width,
-    frameHeight: area.height,
-    toFrame: translation(-area.x, -area.y),
-  };
-  const part = framePicture(rgb, width, height, placement, { atOnce: true });
-  return { of: rgb, area, frame: buildDragProxyFromRgb(part, area.width, area.height) };
+export async function dragPictureOf({ rgb, width, height }: RgbFrame, area: Rect): Promise<DragPicture> {
+  const { scale, ...size } = computeDragProxySize(area.width, area.height, DRAG_PROXY_LONG_EDGE);
+  const isWhole = area.width === width && area.height === height;
+  const small =
+    scale === 1 && isWhole
+      ? rgb
+      : await shrinkPicture(rgb, width, height, size.width, size.height, undefined, area);
+  return { area, frame: { ...size, rgb: small } };
 }
 
 /** From its pixels to those of the picture that it was made from. */

@@ -6,7 +6,7 @@ export function estimateActivePreviewCacheBytes(): number {
   const session = activeSession();
   if (!session) return 0;
   const { preview, autoColorBase, dragPicture, stages } = session;
-  const frames = new Set([preview.rgb, autoColorBase?.rgb, dragPicture?.frame.rgb, ...stages.frames()]);
+  const frames = new Set([preview.rgb, autoColorBase?.rgb, dragPicture?.frame?.rgb, ...stages.frames()]);
   return [...frames].reduce((bytes, frame) => bytes + (frame?.byteLength ?? 0), 0);
 }
 

@@ -67,7 +67,7 @@ export async function renderPreview(
   if (request?.previewPass !== 'drag') {
     session.gradeAgain = () => gradeSession(session, params, request ?? {});
     // The hand may take hold of a slider at any moment; but this frame goes first.
-    setImmediate(pictureForHand, session, params, request ?? {});
+    setImmediate(() => pictureForHand(session, params, request ?? {}).catch(() => {}));
   }
   const lensWarning = lensCorrectWarning(session.preview.raw, session.raw.lensCorrect);
   const skyWarning = replacesSky(params) && whyNoSky(session);
@@ -150,7 +150,7 @@ async function gradeSession(session: Session, params: ProcessParams, pass: Pass)
   const { previewPass, displayGeometry = defaultGeometry() } = pass;
   const { raw, preview, sourceSize, autoColorBase, stages } = session;
   const input = pictureOf(session);
-  const small = previewPass === 'drag' ? pictureForHand(session, params, pass) : null;
+  const small = previewPass === 'drag' ? await pictureForHand(session, params, pass) : null;
   const frame = small?.frame ?? input;
   const part = small && partOf(small, input);
   const graded = paramsForRawWbPreview(
@@ -199,19 +199,28 @@ const pictureOf = ({ preview, autoColorBase }: Session): RgbFrame => ({
   rgb: autoColorBase?.rgb ?? preview.rgb,
 });
 
-function pictureForHand(
+async function pictureForHand(
   session: Session,
   params: ProcessParams,
   { view, displayGeometry }: Pass,
-): DragPicture {
+): Promise<DragPicture> {
   const input = pictureOf(session);
   const area = areaOnScreen(input, view, displayGeometry, (part) => {
     const placement = placementOf(input, displayGeometry ?? defaultGeometry());
     return reachOfEdit(params, { ...wholePhoto(input), findings: session.findings.known, placement }, part);
   });
   const last = session.dragPicture;
-  if (last?.of === input.rgb && isSameRect(last.area, area)) return last;
-  return (session.dragPicture = dragPictureOf(input, area));
+  if (last?.of === input.rgb && isSameRect(last.area, area)) return last.made;
+  const next: Session['dragPicture'] = { of: input.rgb, area, made: dragPictureOf(input, area) };
+  session.dragPicture = next;
+  try {
+    const picture = await next.made;
+    next.frame = picture.frame;
+    return picture;
+  } catch (error) {
+    if (session.dragPicture === next) session.dragPicture = null;
+    throw error;
+  }
 }
 
 const isSameRect = (a: Rect, b: Rect) =>

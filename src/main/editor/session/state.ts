@@ -2,10 +2,11 @@ import { createHash, randomUUID } from 'node:crypto';
 import type { DecodedPreview } from '#shared/decode-types';
 import type { RawDecodeOptions } from '#shared/editor-types';
 import type { AiAesthetic } from '#shared/layered-color-grade';
+import type { RgbFrame } from '#shared/pixel-frames';
 import { isPreviewSessionMatch } from '#shared/portrait-geometry-protocol';
 import { SESSION_MISMATCH } from '#shared/preview-session-types';
 import type { PreviewStageReport } from '#shared/preview-stage';
-import type { Size } from '#shared/rect';
+import type { Rect, Size } from '#shared/rect';
 import type { AutoColor } from '../auto-color';
 import type { PhotoFindings } from '../findings/photo-findings';
 import type { StageCache } from '../stages/stage-cache';
@@ -28,7 +29,8 @@ export interface Session {
   lastReport: PreviewStageReport | null;
   /** Makes the cached outputs of the last full frame anew. */
   gradeAgain: (() => Promise<unknown>) | null;
-  dragPicture: DragPicture | null;
+  /** The newest one, with what it was made from, or is being made. */
+  dragPicture: { of: Float32Array; area: Rect; made: Promise<DragPicture>; frame?: RgbFrame } | null;
 }
 
 export const NO_SESSION = 'no active preview session';
