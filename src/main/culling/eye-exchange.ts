@@ -26,8 +26,8 @@ export function askForEyes(askPage: (request: EyeBlinkRequest) => void, startLim
     const reply = new Promise<EyeBlinkResult>((resolve) => waiting.set(requestId, resolve));
     askPage({ requestId, jpegBase64: Buffer.from(jpeg).toString('base64'), ...what });
     try {
-      const result = await withTimeout(reply, limitMs, 'eye measurement');
-      if (result.backend === 'none') throw new Error(result.error ?? 'the page can not measure eyes');
+      const result = await withTimeout(reply, limitMs, 'a look of the page');
+      if (result.backend === 'none') throw new Error(result.error ?? 'the page can not look at people');
       return result;
     } finally {
       waiting.delete(requestId);
