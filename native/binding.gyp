@@ -17,23 +17,53 @@
       # The whole of this library's flags would need the headers of glib, which the engine doesn't.
       '<!(pkg-config --variable=includedir lensfun)',
     ],
-    'cflags_cc!': ['-fno-exceptions'],
-    'cflags_cc': [
-      '<!@(pkg-config --cflags libheif libraw_r)',
-      '-fvisibility=hidden',
-      '-fopenmp',
-      # Loops with a root or a choice in them run on vectors only with these.
-      '-fno-math-errno',
-      '-fno-trapping-math',
+    'variables': {
+      'flags': [
+        '<!@(pkg-config --cflags libheif libraw_r)',
+        '-fvisibility=hidden',
+        # Loops with a root or a choice in them run on vectors only with these.
+        '-fno-math-errno',
+        '-fno-trapping-math',
+      ],
+    },
+    'conditions': [
+      [
+        'OS=="mac"',
+        {
+          'include_dirs': ['<!(brew --prefix libomp)/include'],
+          'xcode_settings': {
+            'OTHER_CPLUSPLUSFLAGS': ['<@(flags)', '-std=gnu++17', '-fexceptions', '-Xclang', '-fopenmp'],
+          },
+          # By name, since one of them would also ask for a C++ library that Macs no longer have.
+          'libraries': [
+            '<!@(pkg-config --libs-only-L lensfun libheif libraw_r)',
+            '-L<!(brew --prefix libomp)/lib',
+            '-llensfun',
+            '-lheif',
+            '-lraw_r',
+            '-lomp',
+          ],
+        },
+        {
+          'cflags_cc!': ['-fno-exceptions'],
+          'cflags_cc': ['<@(flags)', '-fopenmp'],
+          'libraries': ['<!@(pkg-config --libs lensfun libheif libraw_r)'],
+          # The engine's threads outlive the worker thread that loaded it.
+          'ldflags': ['-Wl,-z,nodelete', '-fopenmp'],
+        },
+      ],
     ],
-    'libraries': ['<!@(pkg-config --libs lensfun libheif libraw_r)'],
-    # The engine's threads outlive the worker thread that loaded it.
-    'ldflags': ['-Wl,-z,nodelete', '-fopenmp'],
   },
   'targets': [
     {
       'target_name': 'pellux_native',
-      'conditions': [['target_arch=="x64"', { 'cflags_cc': ['-msse4.2'] }]],
+      'variables': { 'vectors': ['-msse4.2'] },
+      'conditions': [
+        [
+          'target_arch=="x64"',
+          { 'cflags_cc': ['<@(vectors)'], 'xcode_settings': { 'OTHER_CPLUSPLUSFLAGS': ['<@(vectors)'] } },
+        ],
+      ],
     },
   ],
   'conditions': [
@@ -43,11 +73,15 @@
         'targets': [
           {
             'target_name': 'pellux_native_avx2',
-            'cflags_cc': ['-mavx2', '-mfma'],
+            'variables': { 'vectors': ['-mavx2', '-mfma'] },
+            'cflags_cc': ['<@(vectors)'],
+            'xcode_settings': { 'OTHER_CPLUSPLUSFLAGS': ['<@(vectors)'] },
           },
           {
             'target_name': 'pellux_native_avx512',
-            'cflags_cc': ['-march=x86-64-v4', '-mprefer-vector-width=512'],
+            'variables': { 'vectors': ['-march=x86-64-v4', '-mprefer-vector-width=512'] },
+            'cflags_cc': ['<@(vectors)'],
+            'xcode_settings': { 'OTHER_CPLUSPLUSFLAGS': ['<@(vectors)'] },
           },
         ],
       },

@@ -1,12 +1,21 @@
-/** Writes the notices of everything that ships with the application, as it is installed here. Uses Node alone. */
+/**
+ * Writes the notices of everything that ships with the application: of what is installed here, or, with `FILE SYSTEM
+ * FOLDER`, of a package for that system, whose npm packages lie below the folder. Uses Node alone.
+ */
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { readManifest } from './models/manifest.mjs';
 import { root } from './setup.mjs';
 
+const [notices = join(root, 'resources/THIRD-PARTY-NOTICES.md'), system = process.platform, tree = root] =
+  process.argv.slice(2);
+
 const LICENSE_FILE = /^(licen[cs]e|copying|notice|thirdparty|third-party)/i;
 
-/** Beside the image engine, and within the program that begins an AppImage. Debian keeps the full texts. */
+/**
+ * Beside the image engine, and within the program that begins an AppImage. Debian keeps the full texts. Some are only in
+ * the packages for the named systems.
+ */
 const NATIVE = [
   ['LibRaw', 'LGPL-2.1 or CDDL-1.0', 'https://www.libraw.org', 'libraw20'],
   ['Lensfun', 'LGPL-3.0', 'https://lensfun.github.io', 'liblensfun1'],
@@ -17,16 +26,32 @@ const NATIVE = [
   ['GLib', 'LGPL-2.1', 'https://www.gtk.org', 'libglib2.0-0'],
   ['PCRE2', 'BSD-3-Clause', 'https://www.pcre.org', 'libpcre2-8-0'],
   ['libjpeg-turbo', 'IJG and BSD-3-Clause', 'https://libjpeg-turbo.org', 'libjpeg62-turbo'],
-  ['GNU OpenMP', 'GPL-3.0 with GCC Runtime Library Exception', 'https://gcc.gnu.org', 'libgomp1'],
+  [
+    'GNU OpenMP',
+    'GPL-3.0 with GCC Runtime Library Exception',
+    'https://gcc.gnu.org',
+    'libgomp1',
+    'linux win32',
+  ],
   ['zlib', 'Zlib', 'https://zlib.net', 'zlib1g'],
-  ['libfuse', 'LGPL-2.1', 'https://github.com/libfuse/libfuse', 'libfuse3-dev'],
-  ['squashfuse', 'BSD-2-Clause', 'https://github.com/vasi/squashfuse', 'libsquashfuse-dev'],
-  ['Zstandard', 'BSD-3-Clause', 'https://facebook.github.io/zstd', 'libzstd-dev'],
-  ['XZ Utils', 'public domain', 'https://tukaani.org/xz', 'liblzma-dev'],
+  ['libfuse', 'LGPL-2.1', 'https://github.com/libfuse/libfuse', 'libfuse3-dev', 'linux'],
+  ['squashfuse', 'BSD-2-Clause', 'https://github.com/vasi/squashfuse', 'libsquashfuse-dev', 'linux'],
+  ['Zstandard', 'BSD-3-Clause', 'https://facebook.github.io/zstd', 'libzstd-dev', 'linux'],
+  ['XZ Utils', 'public domain', 'https://tukaani.org/xz', 'liblzma-dev', 'linux'],
+  [
+    'C++ runtime of GCC',
+    'GPL-3.0 with GCC Runtime Library Exception',
+    'https://gcc.gnu.org',
+    'gcc-mingw-w64-base',
+    'win32',
+  ],
+  ['winpthreads', 'MIT and BSD-3-Clause', 'https://www.mingw-w64.org', 'mingw-w64-common', 'win32'],
+  ['libc++ and OpenMP of LLVM', 'Apache-2.0 with LLVM exceptions', 'https://llvm.org', 'lld', 'darwin'],
 ];
 
 function nativeComponents() {
-  return NATIVE.map(([name, license, home, debian]) => {
+  const shipped = NATIVE.filter(([, , , , systems]) => !systems || systems.split(' ').includes(system));
+  return shipped.map(([name, license, home, debian]) => {
     const file = `/usr/share/doc/${debian}/copyright`;
     return { title: `${name} (${license})`, home, text: existsSync(file) ? readFileSync(file, 'utf8') : '' };
   });
@@ -35,10 +60,12 @@ function nativeComponents() {
 function npmPackages() {
   const { packages } = JSON.parse(readFileSync(join(root, 'package-lock.json'), 'utf8'));
   return Object.entries(packages)
-    .filter(([path, { dev }]) => path && !dev && existsSync(join(root, path)))
-    .map(([path, { version, license }]) => {
-      const folder = join(root, path);
-      const { homepage, repository } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'));
+    .filter(([path, { dev }]) => path && !dev && existsSync(join(tree, path)))
+    .map(([path, { license }]) => {
+      const folder = join(tree, path);
+      const { version, homepage, repository } = JSON.parse(
+        readFileSync(join(folder, 'package.json'), 'utf8'),
+      );
       const files = readdirSync(folder).filter((name) => LICENSE_FILE.test(name));
       const texts = files.map((name) => readFileSync(join(folder, name), 'utf8'));
       return {
@@ -96,7 +123,7 @@ function sections(components) {
 }
 
 writeFileSync(
-  join(root, 'resources/THIRD-PARTY-NOTICES.md'),
+  notices,
   `# 第三方组件声明
 
 Orvane Tavio 随附以下开源组件，其版权归各自作者所有。

@@ -3,6 +3,7 @@ import { existsSync, readdirSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { faultOf, isAmiss, type ModelFile } from '../models/manifest.mjs';
 import { applicationFolder, packagedPrograms } from './layout';
+import { macFaults } from './macos/linkage';
 import { absentLibrariesOf, isOfSystem, linkageOf, linksOwnLibraries, nativeTarget } from './native-file';
 import type { Target } from './target';
 
@@ -40,12 +41,15 @@ export async function assertReady(
     throw new Error(lists.map(({ title, items }) => `${title}:\n${listOf(items)}`).join('\n'));
 }
 
-/** Whether a staged package will load on any machine of its kind. */
-export function assertSelfContained(appRoot: string, target: Target) {
-  const files = readdirSync(appRoot, { recursive: true, withFileTypes: true })
+const nativeFiles = (appRoot: string) =>
+  readdirSync(appRoot, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
     .map(({ parentPath, name }) => join(parentPath, name))
     .filter(nativeTarget);
+
+/** Whether a staged package will load on any machine of its kind. */
+export function assertSelfContained(appRoot: string, target: Target) {
+  const files = nativeFiles(appRoot);
   const foreign = foreignAmong(files, target);
   if (foreign.length > 0)
     throw new Error(`Not built for ${target.platform}-${target.arch}:\n${listOf(foreign)}`);
@@ -74,6 +78,13 @@ export function assertSelfContained(appRoot: string, target: Target) {
   });
   if (faults.length > 0)
     throw new Error(`The package would not run on every supported system:\n${listOf(faults)}`);
+}
+
+/** What no other system would show. */
+export function assertRunsOnMac(appRoot: string, { platform, arch }: Target) {
+  if (platform !== 'darwin') return;
+  const faults = macFaults(nativeFiles(appRoot), arch, packagedPrograms(appRoot, platform).node);
+  if (faults.length > 0) throw new Error(`The package would not run on a Mac:\n${listOf(faults)}`);
 }
 
 /** A package's compiled part comes by a name that depends on the system, and is easily left behind. */

@@ -15,6 +15,20 @@ export const inFolder = (place: string, command: string) =>
 
 /** Unpacks the packages' sources below the folder, and answers where. Leaves the machine's own lists alone. */
 export function fetchSources(names: string[], release: string, folder: string): string[] {
+  aptSource(names, release, folder);
+  const unpacked = readdirSync(folder, { withFileTypes: true }).filter((entry) => entry.isDirectory());
+  return names.map((name) => join(folder, unpacked.find((entry) => entry.name.startsWith(`${name}-`))!.name));
+}
+
+/** Unpacks only the named folders of a package's source into the given one. */
+export function fetchParts(name: string, release: string, folder: string, parts: string[]) {
+  aptSource(['--tar-only', name], release, folder);
+  const wanted = parts.map((part) => `'*/${part}'`).join(' ');
+  const options = '--strip-components=1 --wildcards --no-wildcards-match-slash';
+  inFolder(folder, `tar -xf ${name}_*.orig.tar.* ${options} ${wanted}`);
+}
+
+function aptSource(words: string[], release: string, folder: string) {
   const lists = join(folder, `lists-${release}`);
   mkdirSync(join(lists, 'partial'), { recursive: true });
   const places = join(folder, `${release}.list`);
@@ -28,9 +42,7 @@ export function fetchSources(names: string[], release: string, folder: string): 
     'APT::Sandbox::User=root',
   ].flatMap((setting) => ['-o', setting]);
   run('apt-get', [...settings, 'update'], { quiet: true });
-  inFolder(folder, `apt-get ${settings.map((word) => `'${word}'`).join(' ')} source ${names.join(' ')}`);
-  const unpacked = readdirSync(folder, { withFileTypes: true }).filter((entry) => entry.isDirectory());
-  return names.map((name) => join(folder, unpacked.find((entry) => entry.name.startsWith(`${name}-`))!.name));
+  inFolder(folder, `apt-get ${settings.map((word) => `'${word}'`).join(' ')} source ${words.join(' ')}`);
 }
 
 /** From where this machine gets its packages and their security updates. */

@@ -1,9 +1,10 @@
 import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import { readManifest } from '../models/manifest.mjs';
-import { needSystemPackages, packagesToAskFor, run as runProgram } from '../setup.mjs';
+import { needSystemPackages, packagesToAskFor } from '../setup.mjs';
 import {
   assertNodeLoadsModules,
+  assertRunsOnMac,
   assertPackagedSkyRuntime,
   assertReady,
   assertSelfContained,
@@ -11,17 +12,20 @@ import {
 } from './checks';
 import { packageFiles } from './contents';
 import { addFeedRelease } from './feed';
+import type { Toolchain } from './cross/engine';
+import { crossTree } from './cross/tree';
 import type { PackageKind } from './kind';
 import { appImage } from './linux/appimage';
 import { deb } from './linux/deb';
 import { ENGINE_TOOLS, packagedEngine } from './linux/engine';
 import { snap } from './linux/snap';
-import { macPackTargets } from './macos/disk-image';
+import { macPackTargets, unpackBundle } from './macos/disk-image';
+import { clang } from './macos/toolchain';
 import { preparePortableNode } from './prepare-portable-node';
 import { stage } from './stage';
 import { contentTarget, packTargets, type Platform, type Target } from './target';
 import { nsis } from './windows/installer';
-import { windowsTree } from './windows/tree';
+import { mingw } from './windows/toolchain';
 
 const KINDS: Record<Platform, PackageKind[]> = {
   linux: [appImage, snap, deb],
@@ -29,19 +33,23 @@ const KINDS: Record<Platform, PackageKind[]> = {
   darwin: macPackTargets(),
 };
 
-/** The application for systems that this one can build for. */
-const TREES: Partial<Record<Platform, { tools: PackageKind['tools']; make: () => string }>> =
-  process.platform === 'linux' ? { win32: windowsTree } : {};
+/** For the other systems that this one can build for. */
+const TOOLCHAINS: Partial<Record<Platform, Toolchain>> =
+  process.platform === 'linux' ? { win32: mingw, darwin: clang } : {};
 
 const kindNames = () => Object.values(KINDS).flatMap((kinds) => kinds.map(({ name }) => name));
+
+const isArchive = (word: string) => word.endsWith('.zip');
 
 const log = (text: string) => console.log(`[pack] ${text}`);
 
 export const usage = {
-  text: `Usage: npm run pack [-- --win | --mac | --linux] [--x64 | --arm64] [--dir] [KIND ...]
+  text: `Usage: npm run pack [-- --win | --mac | --linux] [--x64 | --arm64] [--dir] [KIND ...] [ARCHIVE.zip]
 Makes the packages that users install, into dist. --dir leaves it at the folder that they are made of.
+An archive for macOS, made on Linux, is signed by a Mac and laid into a disk image.
 Kinds: ${kindNames().join(', ')}`,
   takes: (word: string) =>
+    isArchive(word) ||
     ['--win', '--mac', '--linux', '--x64', '--arm64', '--dir', ...kindNames()].includes(word.split(':')[0]),
 };
 
@@ -58,26 +66,13 @@ async function pack(target: Target, words: string[]) {
   const named = KINDS[platform].filter(({ name }) => words.some((word) => word.split(':')[0] === name));
   const kinds = words.includes('--dir') ? [] : named.length > 0 ? named : KINDS[platform];
   const content = contentTarget(target);
-  const tree = platform === process.platform ? undefined : TREES[platform];
-  const ownFiles = tree ? [] : await packageFiles(content);
-  const engineTools = tree?.tools ?? (platform === 'linux' ? ENGINE_TOOLS : []);
-  const tools = [...kinds.flatMap((kind) => kind.tools), ...engineTools];
-  const packages = tools.map(([name, file]): [string, () => boolean] => [name, () => existsSync(file)]);
-  await assertReady(ownFiles, content, readManifest(), packagesToAskFor(packages));
-  await needSystemPackages(packages);
-  const from = resolve(tree?.make() ?? '.');
-  const files = tree ? await packageFiles(content, from) : ownFiles;
-
-  if (process.env.PELLUX_SKIP_PORTABLE_NODE !== '1') {
-    const { version, binary } = await preparePortableNode(content);
-    log(`portable Node ${version} -> ${binary}`);
-  }
-  // They name the Node and the system's libraries, which may have come only now.
-  runProgram(process.execPath, ['scripts/third-party-notices.mjs']);
   const folder = join('dist', `${platform}-${arch}`);
   const appRoot = join(folder, 'application');
-  stage(files, content, appRoot, { engine: platform === 'linux' ? packagedEngine() : undefined, from });
+  const archive = words.find(isArchive);
+  if (archive) unpackBundle(archive, appRoot);
+  else await layOut(appRoot, content, kinds);
   assertSelfContained(appRoot, content);
+  assertRunsOnMac(appRoot, content);
   assertNodeLoadsModules(appRoot, content);
   assertPackagedSkyRuntime(appRoot, platform, { requireModel: existsSync(SKY_MODEL) });
   log(`${appRoot} is ready`);
@@ -95,4 +90,23 @@ async function pack(target: Target, words: string[]) {
     log(file);
     rmSync(scratch, { recursive: true });
   }
+}
+
+async function layOut(appRoot: string, target: Target, kinds: PackageKind[]) {
+  const { platform } = target;
+  const toolchain = platform === process.platform ? undefined : TOOLCHAINS[platform];
+  const ownFiles = toolchain ? [] : await packageFiles(target);
+  const engineTools = toolchain?.tools ?? (platform === 'linux' ? ENGINE_TOOLS : []);
+  const tools = [...kinds.flatMap((kind) => kind.tools), ...engineTools];
+  const packages = tools.map(([name, file]): [string, () => boolean] => [name, () => existsSync(file)]);
+  await assertReady(ownFiles, target, readManifest(), packagesToAskFor(packages));
+  await needSystemPackages(packages);
+  const from = resolve(toolchain ? crossTree(target, toolchain) : '.');
+  const files = toolchain ? await packageFiles(target, from) : ownFiles;
+
+  if (process.env.PELLUX_SKIP_PORTABLE_NODE !== '1') {
+    const { version, binary } = await preparePortableNode(target);
+    log(`portable Node ${version} -> ${binary}`);
+  }
+  stage(files, target, appRoot, { engine: platform === 'linux' ? packagedEngine() : undefined, from });
 }

@@ -11,7 +11,7 @@ const FOLDER_USES = {
 };
 
 /** The oldest system that the AI runtime for this processor takes. */
-const OLDEST_SYSTEM = { arm64: '14.0', x64: '13.4' };
+export const OLDEST_SYSTEM = { arm64: '14.0', x64: '13.4' };
 const ARCHITECTURE = { arm64: 'arm64', x64: 'x86_64' };
 
 type Value = string | true | readonly string[];

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, copyFileSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join, relative } from 'node:path';
+import { chmodSync, copyFileSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { basename, join, relative, resolve } from 'node:path';
 import { addUpdateFeed, feedAddress } from '../feed';
 import type { PackageKind } from '../kind';
 import { packagedPrograms, packagedResourcesRoot } from '../layout';
@@ -95,14 +95,30 @@ end tell`;
 /** For the feed's folder: an installed application loads it to update itself. */
 export const zip: PackageKind = {
   name: 'zip',
-  tools: [],
+  tools: [['zip', '/usr/bin/zip']],
   updatesItself: true,
   make(appRoot, target, folder) {
     const bundle = makeBundle(appRoot, target, folder);
     const file = join(folder, macFile(target, 'zip'));
-    execFileSync('ditto', ['-c', '-k', '--keepParent', bundle, file]);
+    if (process.platform === 'darwin') execFileSync('ditto', ['-c', '-k', '--keepParent', bundle, file]);
+    else execFileSync('zip', ['-qry', resolve(file), basename(bundle)], { cwd: folder });
     return file;
   },
 };
 
-export const macPackTargets = () => (feedAddress() ? [dmg, zip] : [dmg]);
+/** Lays out the application of an archive that Linux has made: signing and disk images are a Mac's work. */
+export function unpackBundle(archive: string, appRoot: string) {
+  const folder = `${appRoot}-unpacked`;
+  for (const place of [folder, appRoot]) rmSync(place, { recursive: true, force: true });
+  mkdirSync(folder, { recursive: true });
+  if (process.platform === 'darwin') execFileSync('ditto', ['-x', '-k', archive, folder]);
+  else execFileSync('unzip', ['-q', archive, '-d', folder]);
+  renameSync(join(folder, `${name}.app`), appRoot);
+  rmSync(folder, { recursive: true });
+}
+
+/** Only a Mac can make disk images. */
+export function macPackTargets(system = process.platform) {
+  if (system !== 'darwin') return [zip];
+  return feedAddress() ? [dmg, zip] : [dmg];
+}

@@ -72,7 +72,7 @@ describe('the disk image', () => {
     [' https://download.example/updates/desktop ', ['dmg', 'zip']],
   ])('with the feed "%s" comes as %j', (feed, kinds) => {
     vi.stubEnv('PELLUX_UPDATE_FEED_URL', feed);
-    expect(macPackTargets().map(({ name }) => name)).toEqual(kinds);
+    expect(macPackTargets('darwin').map(({ name }) => name)).toEqual(kinds);
   });
 });
 

@@ -1,0 +1,2 @@
+export function canCompileEngine(): boolean;
+export function takeFinishedEngine(target: string): string | null;
