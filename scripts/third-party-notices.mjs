@@ -46,14 +46,15 @@ const NATIVE = [
     'win32',
   ],
   ['winpthreads', 'MIT and BSD-3-Clause', 'https://www.mingw-w64.org', 'mingw-w64-common', 'win32'],
-  ['libc++ and OpenMP of LLVM', 'Apache-2.0 with LLVM exceptions', 'https://llvm.org', 'lld', 'darwin'],
+  ['libc++ and OpenMP of LLVM', 'Apache-2.0', 'https://llvm.org', '', 'darwin'],
 ];
 
 function nativeComponents() {
   const shipped = NATIVE.filter(([, , , , systems]) => !systems || systems.split(' ').includes(system));
   return shipped.map(([name, license, home, debian]) => {
     const file = `/usr/share/doc/${debian}/copyright`;
-    return { title: `${name} (${license})`, home, text: existsSync(file) ? readFileSync(file, 'utf8') : '' };
+    const text = debian && existsSync(file) ? readFileSync(file, 'utf8') : licenseText(license);
+    return { title: `${name} (${license})`, home, text };
   });
 }
 

@@ -11,11 +11,11 @@ import type { Target } from '../target';
 export interface Toolchain {
   /** Debian packages with its programs, and one of their files each. */
   tools: PackageKind['tools'];
-  /** The compiler and linker, as the two scripts here ask for them. */
-  script: string;
+  /** Holds `toolchain.sh`, which tells the two scripts here what to build with, and all that this needs. */
+  folder: string;
   /** Each builds a program that lies beside the engine there, and answers its file. */
   programs?: ((cache: string) => string)[];
-  /** Answers the script's environment, and lays beside the sources what the compiler needs to have built. */
+  /** Answers their environment, and lays beside the sources what the compiler needs to have built. */
   prepare?(target: Target): { env: Record<string, string>; addSources(folder: string): void };
 }
 
@@ -32,38 +32,32 @@ export const ENGINE_TOOLS: PackageKind['tools'] = [
 const HERE = 'scripts/pack/cross';
 
 /** Builds the image engine once for its sources, and answers the folder that holds it with all its libraries. */
-export function crossEngine(target: Target, { script, prepare }: Toolchain, cache: string): string {
-  const folder = plainPath(join(root, cache));
-  const [libraries, engine] = [join(folder, 'libraries'), join(folder, 'engine')];
-  const { env, addSources } = prepare?.(target) ?? {};
-  const named = `${target.platform}-${target.arch}`;
-  step(
-    `the engine's libraries for ${named}`,
-    `${cache}/.libraries-made-from`,
-    [`${HERE}/libraries.sh`, script],
-    () => {
-      const sources = join(folder, 'sources');
-      for (const folder of [sources, libraries]) rmSync(folder, { recursive: true, force: true });
-      mkdirSync(sources, { recursive: true });
-      const own = ['zlib', 'libde265', 'libheif', 'libjpeg-turbo', 'lcms2', 'pcre2', 'glib2.0'];
-      fetchSources(own, ownRelease(), sources);
-      fetchSources(['libraw', 'lensfun'], NEWER_RELEASE, sources);
-      addSources?.(sources);
-      run('sh', [`${HERE}/libraries.sh`, script, sources, libraries, ...HEIF_PARTS], { env, quiet: true });
-      rmSync(sources, { recursive: true });
-    },
-  );
-  const made = [
-    'native',
-    `${HERE}/libraries.sh`,
-    `${HERE}/engine.sh`,
-    script,
-    'package.json',
-    'package-lock.json',
+export function crossEngine(target: Target, toolchain: Toolchain, cache: string): string {
+  const place = plainPath(join(root, cache));
+  const [sources, libraries, engine] = ['sources', 'libraries', 'engine'].map((name) => join(place, name));
+  const { env, addSources } = toolchain.prepare?.(target) ?? {};
+  const system = `${target.platform}-${target.arch}`;
+  const runScript = (name: string, ...words: string[]) =>
+    run('sh', [`${HERE}/${name}`, `${toolchain.folder}/toolchain.sh`, ...words], { env, quiet: true });
+
+  const forLibraries = [
+    ...['libraries.sh', 'intl.c', 'libintl.h'].map((name) => `${HERE}/${name}`),
+    toolchain.folder,
   ];
-  step(`the engine for ${named}`, `${cache}/.engine-made-from`, made, () => {
+  step(`the engine's libraries for ${system}`, `${cache}/.libraries-made-from`, forLibraries, () => {
+    for (const folder of [sources, libraries]) rmSync(folder, { recursive: true, force: true });
+    mkdirSync(sources, { recursive: true });
+    const own = ['zlib', 'libde265', 'libheif', 'libjpeg-turbo', 'lcms2', 'pcre2', 'glib2.0'];
+    fetchSources(own, ownRelease(), sources);
+    fetchSources(['libraw', 'lensfun'], NEWER_RELEASE, sources);
+    addSources?.(sources);
+    runScript('libraries.sh', sources, libraries, ...HEIF_PARTS);
+    rmSync(sources, { recursive: true });
+  });
+  const forEngine = ['native/addon', 'native/src', `${HERE}/engine.sh`, 'package.json', 'package-lock.json'];
+  step(`the engine for ${system}`, `${cache}/.engine-made-from`, [...forLibraries, ...forEngine], () => {
     rmSync(engine, { recursive: true, force: true });
-    run('sh', [`${HERE}/engine.sh`, script, libraries, engine], { env, quiet: true });
+    runScript('engine.sh', libraries, engine);
   });
   return engine;
 }

@@ -48,10 +48,13 @@ fi
 made libde265 install -DENABLE_SDL=OFF -DENABLE_DECODER=OFF -DENABLE_ENCODER=OFF -DCMAKE_CXX_FLAGS=-w
 made libheif install "$@" -DCMAKE_CXX_FLAGS='-DLIBDE265_STATIC_BUILD -DLIBHEIF_STATIC_BUILD -w'
 
-# Some RAW files are packed with it.
-made zlib zlibstatic -DCMAKE_C_FLAGS=-w
-cp "$(ls build-zlib/libz*.a)" "$prefix/lib/libz.a"
-cp zlib*/zlib.h build-zlib/zconf.h "$prefix/include"
+# Some RAW files are packed with it. It takes every Mac for one of the last century, which had no `fdopen`.
+mkdir -p build-zlib
+for file in adler32 compress crc32 deflate infback inffast inflate inftrees trees uncompr zutil; do
+  $CC -O2 -w -DHAVE_UNISTD_H -Dfdopen=fdopen -c "$(echo zlib*/$file.c)" -o "build-zlib/$file.o"
+done
+$AR rcs "$prefix/lib/libz.a" build-zlib/*.o
+cp zlib*/zlib.h zlib*/zconf.h "$prefix/include"
 printf 'Name: zlib\nDescription: zlib\nVersion: 1.2.13\nLibs: -L%s/lib -lz\nCflags: -I%s/include\n' "$prefix" "$prefix" \
   >"$prefix/lib/pkgconfig/zlib.pc"
 made libjpeg-turbo all -DENABLE_SHARED=OFF -DWITH_TURBOJPEG=OFF -DWITH_SIMD=OFF

@@ -19,20 +19,21 @@ test.skipIf(process.platform !== 'darwin' && !existsSync('/usr/bin/llvm-nm'))(
   'what would keep a library from loading on a Mac is told',
   () => {
     const folder = mkdtempSync(join(tmpdir(), 'pellux-linkage-'));
-    const [file, other] = [join(folder, 'a.dylib'), join(folder, 'b.dylib')];
-    writeFileSync(file, library('@loader_path/b.dylib'));
+    const [alone, served] = ['alone', 'served'].map((name) => join(folder, `${name}.dylib`));
+    writeFileSync(alone, library('@loader_path/absent.dylib'));
+    writeFileSync(served, library('@loader_path/alone.dylib'));
+    // It stands for a Node, too, that lacks what it asks for.
     const module =
       'node_modules/@photostructure/sqlite/prebuilds/darwin-arm64/@photostructure+sqlite.glibc.node';
-    const faults = () => macFaults([file], 'arm64', module);
-    expect(faults()).toEqual([
-      `${file} is for macOS 15.0`,
-      `${file} has no signature`,
-      `${file} needs @loader_path/b.dylib`,
+    const faults = macFaults([alone, served, module], 'arm64', module);
+    expect(faults.filter((fault) => !fault.startsWith(module))).toEqual([
+      `${alone} is for macOS 15.0`,
+      `${alone} has no signature`,
+      `${alone} needs @loader_path/absent.dylib`,
+      `${served} is for macOS 15.0`,
+      `${served} has no signature`,
     ]);
-    writeFileSync(other, '');
-    expect(faults()).toHaveLength(2);
-    // The module itself stands for a Node that lacks what the module asks for.
-    expect(macFaults([module], 'arm64', module)).toContain(`${module} asks Node for _napi_create_object`);
+    expect(faults).toContain(`${module} asks Node for _napi_create_object`);
     rmSync(folder, { recursive: true });
   },
 );

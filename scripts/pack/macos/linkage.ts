@@ -8,6 +8,7 @@ import { OLDEST_SYSTEM } from './bundle';
 const tool = (name: string, ...args: string[]) =>
   execFileSync(process.platform === 'darwin' ? name : `llvm-${name}`, args, {
     encoding: 'utf8',
+    stdio: 'pipe',
     maxBuffer: 2 ** 26,
   });
 

@@ -3,7 +3,7 @@ import { root, run, step } from '../../setup.mjs';
 import { ENGINE_TOOLS, type Toolchain } from '../cross/engine';
 
 export const mingw: Toolchain = {
-  script: 'scripts/pack/windows/toolchain.sh',
+  folder: 'scripts/pack/windows/toolchain',
   tools: [['g++-mingw-w64-x86-64-posix', '/usr/bin/x86_64-w64-mingw32-g++-posix'], ...ENGINE_TOOLS],
   programs: [desktopProgram],
 };

@@ -1,6 +1,6 @@
 # zig's clang with LLVM's linker, for `cross/libraries.sh` and `cross/engine.sh`. The environment names ZIG, its program,
 # and for which PROCESSOR and OLDEST_SYSTEM it is to build.
-PATH=$(realpath "$(dirname "$0")/../macos"):$PATH
+PATH=$(realpath "$(dirname "$1")"):$PATH
 processor=$PROCESSOR system=Darwin host=$PROCESSOR-apple-darwin
 CC=mac-cc CXX=mac-c++ AR=llvm-ar RANLIB=llvm-ranlib
 export MAC_TARGET="$PROCESSOR-macos.$OLDEST_SYSTEM"
@@ -21,7 +21,7 @@ linked() {
   mkdir -p "$scratch/usr/lib"
   ln -s "$(dirname "$ZIG")/lib/libc/darwin/libSystem.tbd" "$scratch/usr/lib/"
   echo 'int one;' >"$scratch/one.cpp"
-  cxx_libraries=$($CXX -shared -v "$scratch/one.cpp" -o "$scratch/one" 2>&1 | grep '^zig ld' | tr ' ' '\n' | grep '\.a$')
+  cxx_libraries=$($CXX -shared -v "$scratch/one.cpp" -o "$scratch/one" 2>&1 | grep '^zig ld' | tr ' ' '\n' | grep 'libc++.*\.a$')
   lld -flavor darwin -dylib -arch "$(echo "$processor" | sed s/aarch64/arm64/)" \
     -platform_version macos "$OLDEST_SYSTEM" "$OLDEST_SYSTEM" -syslibroot "$scratch" -dead_strip -x -adhoc_codesign \
     -install_name "@loader_path/$(basename "$file")" -o "$file" "$@" $cxx_libraries -lSystem
