@@ -41,8 +41,16 @@ export type PreviewPass = (typeof PREVIEW_PASSES)[number];
 export const PREVIEW_SETTLE_REASONS = ['pointer', 'keyboard', 'fallback'] as const;
 export type PreviewSettleReason = (typeof PREVIEW_SETTLE_REASONS)[number];
 
+/** How the canvas shows the photo. */
+export interface ShownPart {
+  /** The committed turn, straightening and crop: what depends on a pixel's place in the picture shown asks it. */
+  displayGeometry?: EditGeometry;
+  /** The part of that picture which is on screen, in its fractions: a frame that follows the hand may show it alone. */
+  view?: Rect;
+}
+
 /** What a preview render carries beside the parameters. */
-export interface RenderRequest {
+export interface RenderRequest extends ShownPart {
   renderRequestId: string;
   /** The editor's revision counter, as text. */
   paramsRevision: string;
@@ -53,10 +61,6 @@ export interface RenderRequest {
   settleReason?: PreviewSettleReason;
   /** The settled frame may come without a sky matte that is not computed yet. */
   deferHeavyMattes?: true;
-  /** The committed turn, straightening and crop: what depends on a pixel's place in the picture shown asks it. */
-  displayGeometry?: EditGeometry;
-  /** The part of that picture which is on screen, in its fractions: a frame that follows the hand may show it alone. */
-  view?: Rect;
   /** The frame comes packed, with coarser colours: for one that follows the hand, its way takes longer than its render. */
   packed?: true;
 }

@@ -63,6 +63,7 @@ export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
       if (request) fullFrames.leave(pixels.buffer);
       return { ...frame, pixels };
     },
+    'editor:prepareHand': session.prepareHand,
     async 'editor:gradeInspectViewport'(request) {
       const answer = await handleGradeInspectViewportIpc(request, { memory: pieces.take() });
       if (answer.ok) pieces.leave(answer.packed.buffer);

@@ -3,7 +3,7 @@ import type { RawDecodeOptions, RawDecodeSource, RawDenoiseMode, RawWbMode } fro
 import type { KeptSync } from '../kept-sync';
 import { createStrokeWay, editWithStrokes } from '../packed-strokes';
 import type { PersistedPhotoEdit } from '../photo-edit-types';
-import type { RenderRequest } from '../portrait-geometry-protocol';
+import type { RenderRequest, ShownPart } from '../portrait-geometry-protocol';
 import type {
   PreviewFrame,
   PreviewOpenResult,
@@ -64,6 +64,8 @@ export const editorSession = {
     ],
     (params, renderRequest) => [frameStrokes.read(params), renderRequest],
   ),
+  /** The hand will work on another part of the open photo: its first frame needn't wait for that. */
+  prepareHand: optional(request<void>()((shown: ShownPart) => [shown])),
   renderOriginalPreview: request<PreviewFrame>()(() => []),
   releaseHighResPreviewCaches: optional(request<ReleasedPreviewCaches>()(() => [])),
 

@@ -1,6 +1,7 @@
 import { shrinkPicture } from '#pellux-native';
 import { compose, invert, mapRect, scaling, translation, type AffineMap } from '#shared/affine-map';
-import { displayedFrame, touchedPixels, UNIT } from '#shared/displayed-frame';
+import { clamp } from '#shared/clamp';
+import { displayedFrame, UNIT } from '#shared/displayed-frame';
 import { defaultGeometry, type EditGeometry } from '#shared/editor-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { grown, longEdge, type Rect, type Size } from '#shared/rect';
@@ -37,7 +38,20 @@ export function areaOnScreen(
   const step = longEdge(part) / STEPS_AROUND;
   const around = step * Math.ceil(reachFrom(part) / step);
   if (!isWorthwhile(grown(part, around))) return whole;
-  return touchedPixels(grown(part, around), picture);
+  return wholePixels(grown(part, around), picture);
+}
+
+/** As many wherever the part lies: memory for frames of another size costs the first one its time. */
+function wholePixels(part: Rect, picture: Size): Rect {
+  const [width, height] = [
+    Math.min(picture.width, Math.ceil(part.width - 1e-6) + 1),
+    Math.min(picture.height, Math.ceil(part.height - 1e-6) + 1),
+  ];
+  return {
+    x: clamp(Math.floor(part.x), 0, picture.width - width),
+    y: clamp(Math.floor(part.y), 0, picture.height - height),
+    ...{ width, height },
+  };
 }
 
 export async function dragPictureOf({ rgb, width, height }: RgbFrame, area: Rect): Promise<DragPicture> {

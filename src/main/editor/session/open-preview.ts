@@ -162,6 +162,7 @@ async function openNow(
     stages: createStageCache(),
     lastReport: null,
     gradeAgain: null,
+    lastParams: null,
     dragPicture: null,
   });
   return {

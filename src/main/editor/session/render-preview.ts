@@ -8,7 +8,7 @@ import type { FindingName } from '#shared/findings';
 import { validateRenderPreviewRequest } from '#shared/ipc-validators';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { logPhotoSwitchTrace } from '#shared/photo-switch-trace';
-import type { RenderRequest } from '#shared/portrait-geometry-protocol';
+import type { RenderRequest, ShownPart } from '#shared/portrait-geometry-protocol';
 import { SESSION_CHANGED, STALE_RENDER_REQUEST, type PreviewFrame } from '#shared/preview-session-types';
 import { getPreviewFeatureFlags } from '#shared/preview-quality';
 import { replacesSky, type ProcessParams } from '#shared/process-params';
@@ -66,8 +66,9 @@ export async function renderPreview(
   session.lastReport = report;
   if (request?.previewPass !== 'drag') {
     session.gradeAgain = () => gradeSession(session, params, request ?? {});
+    session.lastParams = params;
     // The hand may take hold of a slider at any moment; but this frame goes first.
-    setImmediate(() => pictureForHand(session, params, request ?? {}).catch(() => {}));
+    setImmediate(() => void prepareHand(request));
   }
   const lensWarning = lensCorrectWarning(session.preview.raw, session.raw.lensCorrect);
   const skyWarning = replacesSky(params) && whyNoSky(session);
@@ -91,6 +92,12 @@ export async function renderPreview(
       previewSessionId: session.previewSessionId,
     }),
   };
+}
+
+/** Of the open photo. Whoever needs the picture and finds none makes it, and hears what was wrong. */
+export async function prepareHand(shown: ShownPart = {}): Promise<void> {
+  const session = activeSession();
+  if (session?.lastParams) await pictureForHand(session, session.lastParams, shown).catch(() => {});
 }
 
 /** The decode itself, for comparing and for what looks for people in it. */
@@ -138,9 +145,7 @@ function whyNoSky({ findings }: Session): string | false {
   return /ENOENT|failed to spawn/.test(String(failure)) ? KEPT_SKY.noRuntime : KEPT_SKY.failed;
 }
 
-interface Pass extends Partial<
-  Pick<RenderRequest, 'previewPass' | 'reshapeEngine' | 'displayGeometry' | 'view'>
-> {
+interface Pass extends ShownPart, Partial<Pick<RenderRequest, 'previewPass' | 'reshapeEngine'>> {
   signal?: AbortSignal;
   /** For the frame's bytes, if it is large enough. */
   memory?: ArrayBuffer;
@@ -202,7 +207,7 @@ const pictureOf = ({ preview, autoColorBase }: Session): RgbFrame => ({
 async function pictureForHand(
   session: Session,
   params: ProcessParams,
-  { view, displayGeometry }: Pass,
+  { view, displayGeometry }: ShownPart,
 ): Promise<DragPicture> {
   const input = pictureOf(session);
   const area = areaOnScreen(input, view, displayGeometry, (part) => {

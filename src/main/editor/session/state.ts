@@ -5,6 +5,7 @@ import type { AiAesthetic } from '#shared/layered-color-grade';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { isPreviewSessionMatch } from '#shared/portrait-geometry-protocol';
 import { SESSION_MISMATCH } from '#shared/preview-session-types';
+import type { ProcessParams } from '#shared/process-params';
 import type { PreviewStageReport } from '#shared/preview-stage';
 import type { Rect, Size } from '#shared/rect';
 import type { AutoColor } from '../auto-color';
@@ -29,6 +30,8 @@ export interface Session {
   lastReport: PreviewStageReport | null;
   /** Makes the cached outputs of the last full frame anew. */
   gradeAgain: (() => Promise<unknown>) | null;
+  /** The edit of that frame. */
+  lastParams: ProcessParams | null;
   /** The newest one, with what it was made from, or is being made. */
   dragPicture: { of: Float32Array; area: Rect; made: Promise<DragPicture>; frame?: RgbFrame } | null;
 }

@@ -207,15 +207,16 @@ function present(
 }
 
 /** Of the frames that follow the hand only the newest is ever looked at: they share their memory, and so do parts. */
-const dragPixels = { whole: new Uint8ClampedArray(), part: new Uint8ClampedArray() };
+const dragPixels = { whole: new ArrayBuffer(0), part: new ArrayBuffer(0) };
 
 function imageOf(frame: SentPreviewFrame): ImageData {
   const { width, height } = frame;
   if ('pixels' in frame) return new ImageData(frame.pixels, width, height);
   const length = 4 * width * height;
   const kind = frame.part ? 'part' : 'whole';
-  if (dragPixels[kind].length !== length) dragPixels[kind] = new Uint8ClampedArray(length);
-  const pixels = unpackFrame(frame.packed, width, height, dragPixels[kind]);
+  if (dragPixels[kind].byteLength < length) dragPixels[kind] = new ArrayBuffer(length);
+  const memory = new Uint8ClampedArray(dragPixels[kind], 0, length);
+  const pixels = unpackFrame(frame.packed, width, height, memory);
   freeMemory(frame.packed.buffer);
   return new ImageData(pixels, width, height);
 }

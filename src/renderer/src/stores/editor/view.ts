@@ -53,6 +53,9 @@ export function resetZoomToFit() {
 /** Frames that follow the hand show that part alone, and so more of it; null has them show the whole photo. */
 export function noteVisiblePart(part: Rect | null) {
   counters.visiblePart = part;
+  if (!part || !counters.previewSessionId) return;
+  const shown = { view: part, displayGeometry: displayGeometry() ?? undefined };
+  api.editor.prepareHand?.(shown).catch((error) => console.warn('[editor] prepareHand failed:', error));
 }
 
 /** An answer on its way is dropped as well. */
