@@ -49,7 +49,16 @@ const EVEN = {
 const SCENES: Record<CullingScene, SceneWeights> = {
   general: { ...EVEN, pickRatio: 0.2 },
   portrait: { ...EVEN, composition: 1.4, face: 1.4, pickRatio: 0.18 },
-  id: { ...EVEN, smile: 0, framing: 'idFraming', technical: 2, face: 1.4, aesthetic: 0.5, pickRatio: 0.08 },
+  id: {
+    ...EVEN,
+    composition: 2,
+    smile: 0,
+    framing: 'idFraming',
+    technical: 2,
+    face: 1.4,
+    aesthetic: 0.5,
+    pickRatio: 0.08,
+  },
   event: { ...EVEN, subject: 1.2, pickRatio: 0.22 },
   wedding: { ...EVEN, subject: 1.2, face: 1.2, pickRatio: 0.25 },
   family: { ...EVEN, face: 1.5, pickRatio: 0.2 },
