@@ -5,6 +5,7 @@ import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import type { Target } from '../target';
 import { winOrtDllExtraFiles, winVcRedistExtraFiles } from './extra-files';
 import { installerScript } from './installer';
+import { signAll, writeSigner } from './signing';
 import { makeWindowProgram } from './window-program';
 
 const root = mkdtempSync(join(tmpdir(), 'pellux-windows-'));
@@ -58,6 +59,37 @@ test("the application's Node has no console window, and its maker's signature is
   expect(made).toHaveLength(900);
   expect(made.readUInt16LE(header + 92)).toBe(2);
   expect(made.readBigUInt64LE(header + 168)).toBe(0n);
+});
+
+/** A program's head for x64, with or without its maker's signature. */
+function windowsProgram(signature: number): Buffer {
+  const program = Buffer.alloc(1000);
+  program.write('MZ');
+  program.writeUInt32LE(128, 60);
+  program.write('PE', 128);
+  program.writeUInt16LE(0x8664, 132);
+  program.writeUInt32LE(signature, 128 + 168);
+  return program;
+}
+
+test("all code carries a signature with the time: the maker's own, or ours", () => {
+  const [bin, app] = ['bin', "it's app"].map((name) => join(root, name));
+  for (const folder of [bin, app]) mkdirSync(folder);
+  const signer = `#!/bin/sh
+while [ "$#" -gt 0 ]; do case "$1" in -ts) time=$2;; -readpass) pass=$(cat "$2");; -out) out=$2;; esac; shift; done
+echo "$time $pass" >"$out"
+`;
+  writeFileSync(join(bin, 'osslsigncode'), signer, { mode: 0o755 });
+  vi.stubEnv('PATH', `${bin}:${process.env.PATH}`);
+  vi.stubEnv('CSC_KEY_PASSWORD', 'secret');
+  vi.stubEnv('PELLUX_TIMESTAMP_URL', 'http://time.example');
+  writeFileSync(join(app, 'engine.node'), windowsProgram(0));
+  writeFileSync(join(app, 'theirs.dll'), windowsProgram(900));
+  writeFileSync(join(app, 'picture.png'), Buffer.alloc(100));
+  signAll(writeSigner({ file: 'certificate.p12', folder: bin }), app);
+  expect(readFileSync(join(app, 'engine.node'), 'utf8')).toBe('http://time.example secret\n');
+  expect(readFileSync(join(app, 'theirs.dll'))).toEqual(windowsProgram(900));
+  expect(installerScript(app, 'setup.exe', 'sign.sh')).toContain(`!uninstfinalize 'sh "sign.sh" "%1"'`);
 });
 
 test('nothing is removed or written while the application runs', () => {

@@ -8,7 +8,7 @@ import { applicationFolder, packagedPrograms, packagedResourcesRoot } from '../l
 import { PRODUCT } from '../product';
 import { contentTarget } from '../target';
 import { winOrtDllExtraFiles, winVcRedistExtraFiles } from './extra-files';
-import { signWindowsProgram } from './signing';
+import { sign, signAll, writeSigner } from './signing';
 import { makeWindowProgram } from './window-program';
 
 const { name, id, program, version, maintainer } = PRODUCT;
@@ -24,18 +24,19 @@ export const nsis: PackageKind = {
     withCertificate((certificate) => {
       const { node } = packagedPrograms(appRoot, target.platform);
       makeWindowProgram(node);
-      if (certificate) signWindowsProgram(node, certificate);
       const libraries = winOrtDllExtraFiles(contentTarget(target), applicationFolder(appRoot, 'win32'));
       for (const { from, to, files } of [...libraries, ...winVcRedistExtraFiles(target)])
         for (const file of files) cpSync(join(from, file), join(appRoot, to, file));
       cpSync('build/icon.ico', join(appRoot, `${program}.ico`));
       addUpdateFeed(packagedResourcesRoot(appRoot, target.platform));
+      const signer = certificate && writeSigner(certificate);
+      if (signer) signAll(signer, appRoot);
       const installer = join(folder, `${name}-${version}-${target.arch}-setup.exe`);
       const script = join(folder, 'setup.nsi');
       // The byte order mark tells the compiler that the text is Unicode.
-      writeFileSync(script, `\ufeff${installerScript(appRoot, installer)}`);
+      writeFileSync(script, `\ufeff${installerScript(appRoot, installer, signer)}`);
       execFileSync('makensis', ['-V2', script], { stdio: 'inherit' });
-      if (certificate) signWindowsProgram(installer, certificate);
+      if (signer) sign(signer, installer);
       return installer;
     }),
 };
@@ -62,7 +63,7 @@ const waitForEnd = (node: string) => `  StrCpy $1 0
 const UNINSTALL = `Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall\\${id}`;
 
 /** For the user alone, who needs no rights for it. Uninstalling leaves the user's data where it is. */
-export function installerScript(appRoot: string, installer: string): string {
+export function installerScript(appRoot: string, installer: string, signer?: string | null): string {
   const programs = packagedPrograms('$INSTDIR', 'win32');
   const desktop = join(applicationFolder('$INSTDIR', 'win32'), 'native/build/Release/desktop.exe');
   const [node, entry, naming] = [programs.node, programs.entry, desktop].map((path) =>
@@ -80,7 +81,12 @@ RequestExecutionLevel user
 SetCompressor /SOLID lzma
 Icon "${resolve('build/icon.ico')}"
 LoadLanguageFile "\${NSISDIR}\\Contrib\\Language files\\SimpChinese.nlf"
-Page instfiles
+${
+  signer
+    ? `!uninstfinalize 'sh "${signer}" "%1"'
+`
+    : ''
+}Page instfiles
 UninstPage uninstConfirm
 UninstPage instfiles
 
