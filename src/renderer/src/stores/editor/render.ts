@@ -247,7 +247,8 @@ function renderRequest(
   const settleReason = previewPass === 'settle' && counters.pendingSettleReason;
   const display = displayGeometry();
   // Around a part, the whole photo has to be there.
-  const view = (previewPass !== 'drag' || counters.wholeFrameOf === state.photo?.id) && counters.visiblePart;
+  const hasWhole = state.previewImageData !== null && counters.wholeFrameOf === state.photo?.id;
+  const view = (hasWhole || previewPass !== 'drag') && counters.visiblePart;
   return geometry
     ? {
         renderRequestId,
