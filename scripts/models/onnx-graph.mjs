@@ -51,23 +51,18 @@ export function createGraph(prefix = '') {
     },
   });
 
-  const [sub, mul] = [chain('Sub'), chain('Mul')];
-  const clip = (value, low, high) => op('Clip', [value, low, high]);
-
   return {
     node,
     initializer,
     op,
     add: chain('Add'),
-    sub,
-    mul,
+    sub: chain('Sub'),
+    mul: chain('Mul'),
     div: chain('Div'),
     min: chain('Min'),
     max: chain('Max'),
     log: (value) => op('Log', [value]),
-    clip,
-    /** How far a value has come on its way, from 0 to 1. The way may lead down. */
-    rise: (from, to, value) => clip(mul(sub(value, from), 1 / (to - from)), 0, 1),
+    clip: (value, low, high) => op('Clip', [value, low, high]),
     floats: (dims, values) => constant(FLOAT, dims, values),
     /** Sizes, axes and places. */
     whole: (...values) => constant(INT64, [values.length], values),

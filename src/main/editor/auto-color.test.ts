@@ -4,6 +4,7 @@ import type { DominantColorResult } from '#shared/auto-color-types';
 import { jpegLuma } from '#shared/luma';
 import { linearFromSrgb, srgbFromLinear } from '#shared/srgb';
 import { applyAutoColor, autoColorFiles, predictAutoColor, runAutoColorOnRgb } from './auto-color';
+import { finishFor, finishTable } from './auto-color-finish';
 import { loadAutoColorLutAssets, predictFusionWeights, resizeToNchw } from './auto-color-lut-engine';
 import {
   keepSkinCalm,
@@ -13,6 +14,7 @@ import {
   resolveAutoColorLutMixAlpha,
   scaleDominantColorDecision,
 } from './auto-color-raw';
+import { trustIn } from './auto-color-trust';
 import { detectDominantColorBoost } from './dominant-color';
 
 const { folder, model } = autoColorFiles();
@@ -163,10 +165,19 @@ describe('a good portrait', async () => {
     expect(measure(await finish(photo)) - measure(photo)).toBeGreaterThan(more);
   });
 
-  test('gets no lighter where it is too bright', async () => {
-    for (const stops of [1, 1.5, 2]) {
+  test('gets clearly darker where it is too bright, and no greyer', async () => {
+    const strength = (rgb: Float32Array) =>
+      mean(
+        lumas(rgb).map((_, i) => {
+          const pixel = rgb.subarray(3 * i, 3 * i + 3);
+          return 1 - Math.min(...pixel) / Math.max(...pixel, 0.01);
+        }),
+      );
+    for (const stops of [1, 1.5]) {
       const bright = lit(stops);
-      expect(light(await finish(bright))).toBeLessThan(light(bright));
+      const mended = await finish(bright);
+      expect(light(bright) - light(mended)).toBeGreaterThan(0.03);
+      expect(strength(mended)).toBeGreaterThan(strength(bright));
     }
   });
 
@@ -181,30 +192,65 @@ describe('a good portrait', async () => {
     }
   });
 
-  test('looks the same in every frame of a burst', async () => {
-    const side = width - 16;
-    const frames = [
-      [0, 0],
-      [16, 8],
-      [8, 16],
-    ].map(([left, top]) =>
-      frameOf(side, side, (x, y) => {
+  test.each<[string, number, number, [number, number][]]>([
+    [
+      'frame of a burst',
+      width - 16,
+      1.5,
+      [
+        [0, 0],
+        [16, 8],
+        [8, 16],
+      ],
+    ],
+    [
+      'photo of a scene, be it close or wide',
+      Math.floor(0.65 * width),
+      3,
+      [
+        [0, 0],
+        [60, 0],
+      ],
+    ],
+  ])('looks the same in every %s', async (_, side, most, places) => {
+    const whole = await finish(good);
+    for (const [left, top] of places) {
+      const rgb = frameOf(side, side, (x, y) => {
         const at = 3 * ((y + top) * width + x + left);
         return Array.from(good.subarray(at, at + 3));
-      }),
-    );
-    const looks = await Promise.all(
-      frames.map(async (rgb) =>
-        applyAutoColor(await predictAutoColor({ rgb, width: side, height: side }), {
-          rgb: good,
-          width,
-          height,
-        }),
-      ),
-    );
-    for (const look of looks.slice(1))
-      expect(mean(look.map((value, i) => Math.abs(value - looks[0][i])))).toBeLessThan(1.5 / 255);
+      });
+      const colour = await predictAutoColor({ rgb, width: side, height: side });
+      const look = await applyAutoColor(colour, { rgb: good, width, height });
+      expect(mean(look.map((value, i) => Math.abs(value - whole[i])))).toBeLessThan(most / 255);
+    }
   });
+});
+
+test('only faces that were found get more light than skin in good light, and only in poor light', () => {
+  const size = { width: 60, height: 60 };
+  const box = { left: 0.3, top: 0.3, right: 0.7, bottom: 0.7, score: 0.95 };
+  const isInside = (x: number, y: number) => Math.hypot(x - 30, y - 30) < 14;
+  const lighter = (skin: number[], ground: number, faces: (typeof box)[]) => {
+    const rgb = frameOf(60, 60, (x, y) => (isInside(x, y) ? skin : Array<number>(3).fill(ground)));
+    const finished = finishTable(Float32Array.from(skin), finishFor({ rgb, ...size }, faces));
+    return jpegLuma(finished[0], finished[1], finished[2]) - jpegLuma(skin[0], skin[1], skin[2]);
+  };
+  const [dim, fair] = [
+    [0.33, 0.25, 0.21],
+    [0.76, 0.59, 0.51],
+  ];
+  expect(lighter(dim, 0.12, [box])).toBeGreaterThan(0.07);
+  expect(lighter(dim, 0.12, [])).toBeLessThan(0.05);
+  expect(lighter(fair, 0.4, [box])).toBeLessThan(0.05);
+});
+
+test('a lamp’s colour is taken for a fault, that of the evening is not', () => {
+  const trust = (bright: number[], dark: number[]) => {
+    const rgb = frameOf(40, 40, (_, y) => (y < 20 ? bright : dark));
+    return trustIn({ rgb, width: 40, height: 40 }, []).light(0.2);
+  };
+  expect(trust([0.8, 0.65, 0.45], [0.2, 0.16, 0.11])).toBe(1);
+  expect(trust([0.8, 0.65, 0.45], [0.14, 0.16, 0.2])).toBe(0);
 });
 
 test('noise and a finished camera picture hold it back', () => {

@@ -1,14 +1,10 @@
 import { dirname } from 'node:path';
-import {
-  defaultProcessParams,
-  processColorGradeBundle,
-  shrinkFrame,
-  shrinkPicture,
-  type FrameWorkOptions,
-} from '#pellux-native';
+import { defaultProcessParams, processColorGradeBundle, type FrameWorkOptions } from '#pellux-native';
 import type { AutoColorConditions, AutoColorParams, AutoColorResult } from '#shared/auto-color-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { modelPath } from '../ai/model-files';
+import { runModelAtOnce } from '../ai/model-process';
+import { finishFor, finishTable } from './auto-color-finish';
 import {
   fuseAutoColorTable,
   loadAutoColorLutAssets,
@@ -24,8 +20,11 @@ import {
   resolveAutoColorLutMixAlpha,
   scaleDominantColorDecision,
 } from './auto-color-raw';
+import { trustIn } from './auto-color-trust';
 import type { Samples } from './decode/photo-codec';
 import { detectDominantColorBoost } from './dominant-color';
+import { faceModelPath } from './face-detectors';
+import { fitFrame } from './findings/frames';
 
 /** What AI colour has found for a photo: good for any picture of it, be it a preview, a tile or a file. */
 export interface AutoColor extends Omit<AutoColorResult, 'basePixels'> {
@@ -44,6 +43,12 @@ export function autoColorFiles(): AutoColorFiles {
   return { folder: dirname(model), model };
 }
 
+/** Loading the models takes longer than all the rest. */
+export function startAutoColor({ model }: Pick<AutoColorFiles, 'model'> = autoColorFiles()) {
+  startPredictor(model);
+  startPredictor(faceModelPath());
+}
+
 const loaded = new Map<string, Promise<AutoColorLutAssets>>();
 
 function assetsIn(folder: string): Promise<AutoColorLutAssets> {
@@ -56,8 +61,10 @@ function assetsIn(folder: string): Promise<AutoColorLutAssets> {
   return assets;
 }
 
-/** The dominant colour shows in a small picture as well. */
-const DECISION_EDGE = 128;
+/** What the models see of the photo, and what the rules do. */
+const MODEL_EDGE = 640;
+const FINISH_EDGE = 240;
+const TRUST_EDGE = 80;
 
 /** Looks at the whole photo as it was decoded: never at a crop of it, nor at what an earlier run has made of it. */
 export async function predictAutoColor(
@@ -65,26 +72,33 @@ export async function predictAutoColor(
   conditions?: AutoColorConditions,
   { folder, model }: AutoColorFiles = autoColorFiles(),
 ): Promise<AutoColor> {
-  const { width, height } = photo;
-  const samples = 'rgb' in photo ? photo.rgb : photo.samples;
-  startPredictor(model);
+  startAutoColor({ model });
   const assets = await assetsIn(folder);
-  const { inputEdge: edge, dim3d: tableSize } = assets.meta;
-  const small = await shrinkPicture(samples, width, height, edge, edge);
-  const weights = await predictFusionWeights(model, assets.meta, small, edge, edge);
+  const { dim3d: tableSize } = assets.meta;
+  const small = await fitFrame(photo, MODEL_EDGE);
+  const [weights, faces, glance] = await Promise.all([
+    predictFusionWeights(model, assets.meta, small.rgb, small.width, small.height),
+    runModelAtOnce('glimpseFaces', [small]),
+    fitFrame(small, FINISH_EDGE),
+  ]);
 
   // Each of these looks at one pixel alone: what they do to the table's colours, the table does to the photo's.
   const plain = plainTable(tableSize);
   const lutMixAlpha = resolveAutoColorLutMixAlpha(conditions);
-  const { table: fused, balanced } = fuseAutoColorTable(assets, weights);
-  const corrected = protectNearNeutralChroma(plain, keepSkinCalm(balanced, fused));
+  const trust = trustIn(await fitFrame(glance, TRUST_EDGE), faces);
+  const [asItIs, warmth, greenness] = weights.w1d ?? [1, 0, 0];
+  const sure = trust.light(warmth);
+  const w1d = [asItIs, warmth * sure, greenness * sure];
+  const { table: fused, balanced } = fuseAutoColorTable(assets, { ...weights, w1d });
+  const mended = mixLutBasePixels(balanced, fused, trust.tone);
+  const seen = await applyAutoColor({ table: mended, tableSize }, glance);
+  const finished = finishTable(mended, finishFor({ ...glance, rgb: seen }, faces));
+  const corrected = protectNearNeutralChroma(plain, keepSkinCalm(balanced, finished));
   const table = mixLutBasePixels(plain, corrected, lutMixAlpha);
 
-  const side = DECISION_EDGE;
-  const glance = { rgb: shrinkFrame(small, edge, edge, side, side), width: side, height: side };
   // In the photo's own colours: what the finish adds must not make one dominant.
-  const seen = await applyAutoColor({ table: balanced, tableSize }, glance);
-  const decision = detectDominantColorBoost(seen, side, side);
+  const own = await applyAutoColor({ table: balanced, tableSize }, glance);
+  const decision = detectDominantColorBoost(own, glance.width, glance.height);
   const scale = resolveAutoColorAestheticScale(lutMixAlpha, conditions);
   return { table, tableSize, lutMixAlpha, decision: scaleDominantColorDecision(decision, scale) };
 }

@@ -2,13 +2,11 @@ import type { AutoColorAnswer } from '#shared/auto-color-types';
 import { aestheticFromAutoColorParams } from '#shared/layered-color-grade';
 import { SESSION_CHANGED } from '#shared/preview-session-types';
 import { reportAiFailure } from '../../ai/report-failure';
-import { applyAutoColor, autoColorFiles, autoColorParams, predictAutoColor } from '../auto-color';
-import { startPredictor } from '../auto-color-lut-engine';
+import { applyAutoColor, autoColorParams, predictAutoColor, startAutoColor } from '../auto-color';
 import { autoColorConditions } from '../auto-color-raw';
 import { activeSession, NO_SESSION, sessionOfPhoto } from './state';
 
-/** Loading the model takes longer than all the rest. */
-export const prepareAutoColor = () => startPredictor(autoColorFiles().model);
+export const prepareAutoColor = () => startAutoColor();
 
 /** The run whose result is wanted. */
 let newest: object | null = null;

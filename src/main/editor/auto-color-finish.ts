@@ -1,0 +1,250 @@
+import { clamp } from '#shared/clamp';
+import type { FaceBox } from '#shared/face-box';
+import { jpegLuma } from '#shared/luma';
+import type { RgbFrame } from '#shared/pixel-frames';
+import { ramp } from '#shared/ramps';
+
+/**
+ * What a good studio gives to every picture once its faults are mended: light, depth, clean colours, and light on the
+ * faces. It follows the faces and the light more than what else the frame holds, so that a whole set has one look.
+ */
+export interface Finish {
+  /** The exponent of the midtones; white and black stay. */
+  gamma: number;
+  /** What lies as a veil over the darkest parts. */
+  veil: number;
+  /** Below the middle, and above it. */
+  contrast: [number, number];
+  colour: number;
+  skin: SkinOfFaces;
+}
+
+interface SkinOfFaces {
+  /** In degrees, and as a share of the brightest channel. */
+  hue: number;
+  strength: number;
+  /** More light for its midtones. */
+  light: number;
+  share: number;
+}
+
+interface Face {
+  luma: number;
+  /** Of it, so much is lost in white. */
+  ended: number;
+  /** In good light, dark skin shines as well. */
+  dim: number;
+  hue: number;
+  strength: number;
+  weight: number;
+}
+
+/** How colourful a picture is, as the mean distance between the channels. */
+export function colourOf(rgb: Float32Array): number {
+  let sum = 0;
+  for (let at = 0; at < rgb.length; at += 3)
+    sum += Math.max(rgb[at], rgb[at + 1], rgb[at + 2]) - Math.min(rgb[at], rgb[at + 1], rgb[at + 2]);
+  return (3 * sum) / rgb.length;
+}
+
+/** Looks at the corrected photo. */
+export function finishFor(seen: RgbFrame, boxes: readonly FaceBox[]): Finish {
+  // A close and a wide photo of one scene have their middle in common.
+  const { rgb, width, height } = middleOf(seen);
+  const lumas = Float32Array.from({ length: width * height }, (_, i) =>
+    jpegLuma(rgb[3 * i], rgb[3 * i + 1], rgb[3 * i + 2]),
+  );
+  const mean = lumas.reduce((sum, luma) => sum + luma, 0) / lumas.length;
+  const isEnded = (_: number, i: number) => Math.max(...rgb.subarray(3 * i, 3 * i + 3)) > 0.985;
+  const ended = lumas.filter(isEnded).length / lumas.length;
+  lumas.sort();
+  const at = (share: number) => lumas[Math.floor(share * (lumas.length - 1))];
+  const colourful = colourOf(rgb);
+  const inColour = ramp(0.01, 0.05, colourful);
+  // A night is meant to be dark.
+  const day = ramp(0.08, 0.22, mean);
+  // Much has lost its detail or is near it, and there is hardly a shadow. A white ground has nothing near its white.
+  const near = lumas.filter((luma) => luma > 0.7 && luma < 0.97).length / lumas.length;
+  const tooBright = ramp(0.05, 0.4, ended) * ramp(0.15, 0.45, at(0.25)) * ramp(0.02, 0.25, near);
+
+  const faces = boxes.map((box) => seeFace(seen, box)).filter(({ weight }) => weight > 0);
+  const weight = faces.reduce((sum, face) => sum + face.weight, 0);
+  const people = Math.min(1, weight);
+  // In a bright photo, a dark face is turned away from the light.
+  const isDimRoom = ramp(0.6, 0.35, mean);
+  const face = (key: keyof Face) =>
+    faces.reduce((sum, { [key]: value, weight: share }) => sum + value * share, 0) / (weight || 1);
+
+  const forFrame = (1 - tooBright) * between(FRAME_LIGHT, mean) - 0.08 * tooBright;
+  let gamma = gammaFor(0.45, forFrame);
+  if (people > 0) {
+    const luma = clamp(face('luma'), 0.2, 0.85);
+    const more =
+      between(FACE_LIGHT, luma) + 0.035 * isDimRoom * face('dim') - 0.1 * ramp(0.05, 0.7, face('ended'));
+    const forFaces = more - tooBright * (0.03 + 0.6 * Math.max(0, more));
+    // Fair skin in good light is no fault.
+    const most = 1.06 + 0.6 * ramp(0.05, 0.4, face('ended'));
+    gamma += people * (Math.min(most, gammaFor(luma, forFaces)) - gamma);
+  }
+  const contrast = (0.14 + 0.04 * ramp(0.8, 0.3, at(0.95) - at(0.05))) * day * (0.4 + 0.6 * inColour);
+  return {
+    // Black and white has its tones for a reason.
+    gamma: 1 + (gamma - 1) * (0.4 + 0.6 * inColour),
+    veil: 0.7 * clamp(at(0.01) - 0.03, 0, 0.06) * day,
+    // More light above would bleach a bright photo.
+    contrast: [0.8 * contrast * ramp(1.3, 1, gamma), contrast * ramp(0.75, 0.5, mean) * (1 - tooBright)],
+    colour: (0.19 + 0.25 * ramp(0.2, 0.08, colourful)) * inColour,
+    skin: {
+      hue: face('hue'),
+      strength: face('strength'),
+      light: 0.1 * isDimRoom * face('dim'),
+      share: people * inColour,
+    },
+  };
+}
+
+type Steps = readonly (readonly [luma: number, more: number])[];
+
+/** How much lighter the middle tones become, by the mean of all. */
+const FRAME_LIGHT: Steps = [
+  [0.08, 0.02],
+  [0.2, 0.06],
+  [0.5, 0.06],
+  [0.7, 0.035],
+  [0.85, 0],
+];
+/** The same for faces. Dark skin is no lack of light. */
+const FACE_LIGHT: Steps = [
+  [0.42, 0.075],
+  [0.68, 0.045],
+  [0.78, 0.015],
+  [0.9, -0.06],
+];
+
+function between(steps: Steps, luma: number): number {
+  const next = steps.findIndex(([place]) => place > luma);
+  if (next < 1) return steps.at(next)![1];
+  const [[from, a], [to, b]] = [steps[next - 1], steps[next]];
+  return a + ((b - a) * (luma - from)) / (to - from);
+}
+
+function middleOf({ rgb, width, height }: RgbFrame): RgbFrame {
+  const [left, top] = [Math.floor(MARGIN * width), Math.floor(MARGIN * height)];
+  const middle = { width: width - 2 * left, height: height - 2 * top };
+  const part = new Float32Array(3 * middle.width * middle.height);
+  for (let row = 0; row < middle.height; row++) {
+    const from = 3 * ((row + top) * width + left);
+    part.set(rgb.subarray(from, from + 3 * middle.width), 3 * row * middle.width);
+  }
+  return { rgb: part, ...middle };
+}
+
+const gammaFor = (luma: number, more: number) => Math.log(luma + more) / Math.log(luma);
+
+/** Feet and flowers look like faces now and then, though never surely. */
+export const suretyOf = ({ score }: FaceBox) => ramp(0.73, 0.84, score);
+
+/** The middle of the face, without hair and ground. */
+function seeFace({ rgb, width, height }: RgbFrame, box: FaceBox): Face {
+  const { left, top, right, bottom } = box;
+  const [x, y] = [((left + right) / 2) * width, ((top + bottom) / 2) * height];
+  const [rx, ry] = [0.3 * (right - left) * width, 0.32 * (bottom - top) * height];
+  const lumas: number[] = [];
+  let [red, green, blue, ended] = [0, 0, 0, 0];
+  for (let row = Math.max(0, Math.floor(y - ry)); row < Math.min(height, y + ry); row++) {
+    for (let column = Math.max(0, Math.floor(x - rx)); column < Math.min(width, x + rx); column++) {
+      if (((column + 0.5 - x) / rx) ** 2 + ((row + 0.5 - y) / ry) ** 2 > 1.2) continue;
+      const at = 3 * (row * width + column);
+      const [r, g, b] = [rgb[at], rgb[at + 1], rgb[at + 2]];
+      lumas.push(jpegLuma(r, g, b));
+      red += r;
+      green += g;
+      blue += b;
+      if (r > 0.985) ended++;
+    }
+  }
+  const size = (right - left) * (bottom - top);
+  const count = lumas.length;
+  if (count === 0) return { luma: 0, ended: 0, dim: 0, hue: 0, strength: 0, weight: 0 };
+  lumas.sort((a, b) => a - b);
+  const high = Math.max(red, green, blue);
+  const low = Math.min(red, green, blue);
+  return {
+    // Without beard and glasses.
+    luma: lumas[Math.floor(0.6 * count)],
+    ended: ended / count,
+    dim: ramp(0.6, 0.35, lumas[Math.floor(0.95 * count)]),
+    hue: hueOf(red, green, blue),
+    strength: high > 0 ? (high - low) / high : 0,
+    weight: suretyOf(box) * ramp(0.0008, 0.01, size),
+  };
+}
+
+/** In degrees, from -60 on, so that skin and lips lie together; grey has none. */
+function hueOf(r: number, g: number, b: number): number {
+  const [high, low] = [Math.max(r, g, b), Math.min(r, g, b)];
+  if (high === low) return 0;
+  const [from, side] = high === r ? [0, g - b] : high === g ? [120, b - r] : [240, r - g];
+  return from + (60 * side) / (high - low);
+}
+
+/** Of each side. */
+const MARGIN = 0.12;
+
+/** What the finish makes of each colour of a table. */
+export function finishTable(table: Float32Array, finish: Finish): Float32Array {
+  const { gamma, colour, skin } = finish;
+  const tone = toneCurve(finish);
+  const finished = new Float32Array(table.length);
+  for (let at = 0; at < table.length; at += 3) {
+    const [r, g, b] = [table[at], table[at + 1], table[at + 2]];
+    const [high, low] = [Math.max(r, g, b), Math.min(r, g, b)];
+    if (high === 0) continue;
+    const luma = jpegLuma(r, g, b);
+    const strength = (high - low) / high;
+    const hue = hueOf(r, g, b);
+
+    // By the channel that is near its end: lighter, evening gold would turn pale, and darker, an orange brown.
+    const place = luma + (high - luma) * ramp(0.6, 0.95, high);
+    let scale = tone(place) / place;
+    const isSkinTone =
+      ramp(2, 10, hue) * ramp(48, 36, hue) * ramp(0.08, 0.2, strength) * ramp(0.8, 0.65, strength);
+    // Depth is for the ground, not for a face, be it found or not; and in good light, that needs little more.
+    if (gamma <= 1) scale += (1 - scale) * isSkinTone * (scale < 1 ? 1 : 0.42);
+    const isFace =
+      skin.share *
+      ramp(26, 12, Math.abs(hue - skin.hue)) *
+      ramp(0.05, 0.14, strength) *
+      ramp(skin.strength + 0.35, skin.strength + 0.18, strength);
+    const grey = luma * scale;
+    const lit = grey + isFace * skin.light * 4 * grey * (1 - grey);
+
+    // Colours that are still weak gain most.
+    const weak = ramp(0.8, 0.2, strength) * ramp(0.05, 0.3, lit);
+    const more = (lit / luma) * (1 + colour * weak * (1 - 0.65 * isSkinTone));
+    const used = (more * (high - luma)) / (1 - lit + 1e-6);
+    const share = used > 0 ? (more * softEnd(used, (high - luma) / (1 - luma + 1e-6))) / used : more;
+    finished[at] = clamp(lit + (r - luma) * share, 0, 1);
+    finished[at + 1] = clamp(lit + (g - luma) * share, 0, 1);
+    finished[at + 2] = clamp(lit + (b - luma) * share, 0, 1);
+  }
+  return finished;
+}
+
+function toneCurve({ gamma, veil, contrast: [below, above] }: Finish): (value: number) => number {
+  const steps = 256;
+  const curve = Float32Array.from({ length: steps + 2 }, (_, i) => {
+    const lit = (Math.max(0, Math.min(1, i / steps) - veil) / (1 - veil)) ** gamma;
+    return lit + 2.6 * (lit < 0.46 ? below : above) * lit * (1 - lit) * (lit - 0.46);
+  });
+  return (value) => {
+    const node = Math.floor(value * steps);
+    return curve[node] + (curve[node + 1] - curve[node]) * (value * steps - node);
+  };
+}
+
+/** Of the room that a colour has up to white, never all, unless it had used that before. */
+function softEnd(used: number, before: number): number {
+  const free = clamp(before, 0.7, 1);
+  return used <= free ? used : free + (1 - free) * (1 - Math.exp((free - used) / (1 - free + 1e-6)));
+}

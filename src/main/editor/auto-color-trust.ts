@@ -1,0 +1,47 @@
+import type { FaceBox } from '#shared/face-box';
+import { jpegLuma } from '#shared/luma';
+import type { RgbFrame } from '#shared/pixel-frames';
+import { ramp } from '#shared/ramps';
+import { linearFromSrgb } from '#shared/srgb';
+import { colourOf, suretyOf } from './auto-color-finish';
+
+/** How far the learnt corrections may go, from 0 to 1. */
+export interface Trust {
+  /** In what they say of the light's colour, by their weights of warmth and greenness. */
+  light: (warmth: number) => number;
+  /** In what they say of its strength. */
+  tone: number;
+}
+
+/** Without a face, a strong colour may as well be the evening's or a filter's. */
+const SURE_WARMTH = 0.22;
+const SURE_COLDNESS = 0.1;
+
+/** Looks at the photo as it is: what looks like a fault may be meant. */
+export function trustIn({ rgb, width, height }: RgbFrame, faces: readonly FaceBox[]): Trust {
+  const pixels = Array.from({ length: width * height }, (_, i) => {
+    const [r, g, b] = [0, 1, 2].map((channel) => linearFromSrgb(rgb[3 * i + channel]) + 0.002);
+    return { luma: jpegLuma(r, g, b), warmth: Math.log(r / b) / 2, isEnded: Math.max(r, g, b) > 0.97 };
+  });
+  const lit = pixels.filter(({ isEnded }) => !isEnded).sort((a, b) => a.luma - b.luma);
+  const warmth = (from: number, to: number) => {
+    const part = lit.slice(Math.floor(from * lit.length), Math.ceil(to * lit.length));
+    return part.reduce((sum, pixel) => sum + pixel.warmth, 0) / (part.length || 1);
+  };
+  // A low sun is warm and leaves the shadows cold; a lamp colours both.
+  const shade = warmth(0.05, 0.25);
+  const isEvening = ramp(0.15, 0.4, warmth(0.75, 1) - shade) * ramp(0.25, 0.05, shade);
+  const people = Math.max(0, ...faces.map(suretyOf));
+  const mean = rgb.reduce((sum, value) => sum + value, 0) / rgb.length;
+  const blue = pixels.filter((pixel) => pixel.warmth < -0.15).length / pixels.length;
+  const isDusk = (1 - people) * ramp(0.45, 0.75, blue) * ramp(0.4, 0.22, mean);
+  const isGrey = ramp(0.03, 0.01, colourOf(rgb));
+  return {
+    light: (wanted) => {
+      const sure = wanted > 0 ? SURE_WARMTH : SURE_COLDNESS;
+      const limit = Math.min(1, (sure + people * 0.3) / Math.abs(wanted || 1));
+      return limit * (wanted > 0 ? 1 - isEvening : 1);
+    },
+    tone: (1 - 0.75 * isDusk) * (1 - 0.6 * isGrey),
+  };
+}
