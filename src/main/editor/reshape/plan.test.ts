@@ -99,9 +99,10 @@ test.each(['grid', 'composite', 'off'] as const)('in mode "%s", who is not chose
   expect(farthest(moves(fields, other))).toBeLessThan(0.1);
 });
 
+const HALF = { slimFace: 0.5, slimJaw: 0.5, slimCheekbone: 0.5, slimTemple: 0.4, smallHead: 0.4 };
+
 test('hair and ears beside a slimmer face stay as even as they were', () => {
-  const half = { slimFace: 0.5, slimJaw: 0.5, slimCheekbone: 0.5, slimTemple: 0.4, smallHead: 0.4 };
-  const warp = warpOf(plan([face], half, {}, 224));
+  const warp = warpOf(plan([face], HALF, {}, 224));
   const line = Array.from({ length: 61 }, (_, i) => {
     const place = { x: (300 - 0.5 * 150) / PHOTO.width, y: (250 + i - 30) / PHOTO.height };
     return (warp(place).x - place.x) * PHOTO.width;
@@ -111,16 +112,20 @@ test('hair and ears beside a slimmer face stay as even as they were', () => {
   expect(farthest(waves)).toBeLessThan(0.6);
 });
 
-test('at everyday strengths ears keep their width, and what stands farther off keeps its place', () => {
-  for (const sliders of [...FACE_SHAPE_PRESETS.map(({ values }) => values), { slimFace: 0.2 }]) {
+test('ears keep their width, nearly so at a strong mix, and what stands farther off keeps its place', () => {
+  const everyday = [...FACE_SHAPE_PRESETS.map(({ values }) => values), { slimFace: 0.2 }];
+  for (const [sliders, most] of [
+    ...everyday.map((values) => [values, 0.07] as const),
+    [HALF, 0.14] as const,
+  ]) {
     const warp = warpOf(plan([face], sliders));
     const [root, y] = [face.landmarks[2 * 454], face.landmarks[2 * 454 + 1]];
     const inward = (widths: number) => {
       const x = root + (widths * 150) / PHOTO.width;
       return ((warp({ x, y }).x - x) * PHOTO.width) / 150;
     };
-    expect((inward(0) - inward(0.12)) / 0.12, JSON.stringify(sliders)).toBeLessThan(0.08);
-    expect(Math.abs(inward(0.3))).toBeLessThan(1e-4);
+    expect((inward(0) - inward(0.12)) / 0.12, JSON.stringify(sliders)).toBeLessThan(most);
+    expect(Math.abs(inward(0.3))).toBeLessThan(sliders === HALF ? 0.01 : 1e-4);
   }
 });
 

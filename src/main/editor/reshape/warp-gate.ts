@@ -110,7 +110,7 @@ export function fadeAround(contours: readonly (readonly Point[])[], { width, nec
   return (x: number, y: number): number => {
     let least = Infinity;
     for (const ring of rings) {
-      const away = distanceSquare(ring, x, y, width, neckExtend);
+      const away = passedOf(ring, x, y, width, neckExtend);
       if (away === 0) return 1;
       least = Math.min(least, away);
     }
@@ -128,8 +128,11 @@ const ringOf = (points: readonly Point[]): Float64Array =>
     }),
   );
 
-/** To the ring's nearest point, in widths of the band; 0 inside. */
-function distanceSquare(ring: Float64Array, x: number, y: number, width: number, neckExtend: number): number {
+/**
+ * Of the band, from 0 inside the ring to 1 where the band ends. Beside a face it counts late: ears lie there, and would
+ * get wider by a warp that dies on them.
+ */
+function passedOf(ring: Float64Array, x: number, y: number, width: number, neckExtend: number): number {
   let inside = false;
   let least = Infinity;
   let nearX = 0;
@@ -149,5 +152,5 @@ function distanceSquare(ring: Float64Array, x: number, y: number, width: number,
   if (inside) return 0;
   const across = nearX / width;
   const down = nearY / (nearY > 0 ? width * neckExtend : width);
-  return across * across + down * down;
+  return Math.abs(across) ** 3 + down * down;
 }
