@@ -69,7 +69,8 @@ test('what is painted on a photo with its lens corrected, turned, levelled and c
   const exposure = page.getByRole('slider', { name: '曝光' });
   await exposure.press('Home');
   await expect.poll(async () => (await colourAt(0.5, 0.3))[1]).toBeLessThan(before[1] - 20);
-  expect(await colourAt(0.5, 0.8)).toEqual(beside);
+  // The small frame that came first has coarser colours.
+  await expect.poll(() => colourAt(0.5, 0.8)).toEqual(beside);
   expect((await colourAt(0.07, 0.07))[1], 'the corner, where the lens bends most').toBeLessThan(
     corner[1] - 20,
   );
