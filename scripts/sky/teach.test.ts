@@ -18,7 +18,7 @@ function drawView(chance: () => number): View {
       sky[cell] = isSky ? 100 : 0;
     }
   }
-  return { ...size, numbers, sky, from: [] };
+  return { ...size, numbers, sky, people: null, from: [] };
 }
 
 test('what is learnt of some views holds in another one, as the application reads it', () => {
