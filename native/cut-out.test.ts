@@ -35,3 +35,25 @@ test('strands of hair belong to people, the lines of a room behind them do not',
   expect(shareAt(STRANDS - 3, 165), 'between two').toBeLessThan(0.1);
   expect(shareAt(STRANDS - 3, 168), 'a line of the room').toBeLessThan(0.2);
 });
+
+test('dark hair before a wall as dark keeps no fringe of it', async () => {
+  const rgb = new Float32Array(3 * WIDTH * HEIGHT);
+  const mask = new Float32Array(WIDTH * HEIGHT);
+  for (let at = 0; at < mask.length; at++) {
+    const x = at % WIDTH;
+    const grain = ((at * 7919) % 101) / 1000;
+    rgb.fill((x < HEAD ? 0.12 : 0.15) + grain, 3 * at, 3 * at + 3);
+    mask[at] = Math.max(0, Math.min(1, (HEAD + 5 - x) / 10));
+  }
+  const person = { data: mask, width: WIDTH, height: HEIGHT };
+  const nothing = { data: new Float32Array(4), width: 2, height: 2 };
+  const parts = { person, hair: person, faceSkin: nothing, bodySkin: nothing, clothing: nothing };
+  const { data } = await cutOutPeople(rgb, WIDTH, HEIGHT, parts);
+  const pixelsARow = (from: number, share: (value: number) => number) =>
+    data.reduce((sum, value, at) => {
+      const x = (at % WIDTH) - from;
+      return x >= 0 && x < 8 ? sum + share(value) / HEIGHT : sum;
+    }, 0);
+  expect(pixelsARow(HEAD, (value) => value)).toBeLessThan(0.3);
+  expect(pixelsARow(HEAD - 8, (value) => 1 - value)).toBeLessThan(1);
+});

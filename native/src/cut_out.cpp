@@ -75,7 +75,7 @@ std::array<float, 3> lightAndHue(const Photo& photo, size_t i) {
 /** Which colours there are on one side, around each cell. */
 class Side {
  public:
-  Side(const Photo& photo, const Grid& side) {
+  Side(const Photo& photo, const Grid& side, float radius) {
     const int cell = std::max(1, int(std::lround(std::max(photo.width(), photo.height()) / networkEdge)));
     Grid count((photo.width() + cell - 1) / cell, (photo.height() + cell - 1) / cell);
     mean_.assign(3, count);
@@ -120,8 +120,24 @@ class Side {
     }
   }
 
+  /** How far its colours along a row are from those of the other side: squares, in deviations. */
+  void distances(const Side& other, int y, std::vector<float>& into) const {
+    std::vector<float> mean(into.size()), spread(into.size()), otherMean(into.size()), otherSpread(into.size());
+    std::fill(into.begin(), into.end(), 0.f);
+    for (int c = 0; c < 3; c++) {
+      read(mean_[c], y, mean);
+      read(spread_[c], y, spread);
+      other.read(other.mean_[c], y, otherMean);
+      other.read(other.spread_[c], y, otherSpread);
+      for (size_t x = 0; x < into.size(); x++) {
+        const float away = mean[x] - otherMean[x];
+        into[x] += away * away / (spread[x] + otherSpread[x]);
+      }
+    }
+  }
+
  private:
-  static constexpr float radius = 8, noise = 0.0004f;
+  static constexpr float noise = 0.0004f;
   std::vector<Grid> mean_, spread_;
   AffineMap toCells_;
 
@@ -134,8 +150,7 @@ class Side {
  * How certainly each pixel belongs to the background, since that has such colours and the person has not. The lines of
  * a room would else pass for strands.
  */
-Grid roomIn(const Photo& photo) {
-  const Side behind(photo, photo.behind), here(photo, photo.here);
+Grid roomIn(const Photo& photo, const Side& behind, const Side& here) {
   Grid room(photo.width(), photo.height());
   std::vector<float> fromHere(photo.width());
   for (int y = 0; y < photo.height(); y++) {
@@ -233,9 +248,8 @@ constexpr float byMask = 0.01f, byName = 0.1f, byRoom = 5;
 constexpr int mostSteps = 150;
 
 /** Conjugate gradients: each step goes the best length along a way that spoils none of those before. */
-std::vector<float> solve(const Photo& photo) {
+std::vector<float> solve(const Photo& photo, const Grid& room) {
   Ties ties(photo);
-  const Grid room = roomIn(photo);
   const size_t count = photo.open.size();
   const int margin = ties.margin();
   std::vector<float> shares(photo.here.values.size() + 2 * margin), way(shares.size());
@@ -284,6 +298,23 @@ std::vector<float> solve(const Photo& photo) {
 /** Where a surface has no edge, a veil of less than the first share may be left, or a gap in what has the second. */
 constexpr float nothing = 0.1f, all = 0.85f;
 
+/**
+ * Hair before a wall as dark has no edge that its colours tell: the shares go evenly from one side to the other, and the
+ * wall would stay as a fringe.
+ */
+void clearVeils(const Side& behind, const Side& here, int width, int height, float* shares) {
+  std::vector<float> apart(width);
+  for (int y = 0; y < height; y++) {
+    behind.distances(here, y, apart);
+    for (int x = 0; x < width; x++) {
+      const float unsure = 1 - smoothStep(0.5f, 4, apart[x]);
+      const float least = nothing + 0.3f * unsure, most = all - 0.15f * unsure;
+      float& share = shares[size_t(y) * width + x];
+      share = limited((share - least) / (most - least), 0, 1);
+    }
+  }
+}
+
 }  // namespace
 
 Pass cutOutPass(const float* rgb, float* shares, int width, int height, const People& people) {
@@ -292,9 +323,11 @@ Pass cutOutPass(const float* rgb, float* shares, int width, int height, const Pe
             Photo photo{coloursIn({0, 0, width, height, width, height}, rgb, width), empty, empty, empty, empty, empty};
             readMasks(photo, people);
             divide(photo);
-            const std::vector<float> found = solve(photo);
-            std::transform(found.begin(), found.end(), shares,
-                           [](float share) { return limited((share - nothing) / (all - nothing), 0, 1); });
+            // A white face says nothing of what lies beside dark hair.
+            const Side behind(photo, photo.behind, 8), here(photo, photo.here, 3);
+            const std::vector<float> found = solve(photo, roomIn(photo, behind, here));
+            std::copy(found.begin(), found.end(), shares);
+            clearVeils(behind, here, width, height, shares);
           }};
 }
 
