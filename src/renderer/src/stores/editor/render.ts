@@ -246,7 +246,7 @@ function renderRequest(
   const geometry = currentGeometryBinding();
   const settleReason = previewPass === 'settle' && counters.pendingSettleReason;
   const display = displayGeometry();
-  // Around a part, the whole photo has to be there.
+  // Once the view moves, the whole photo has to be there.
   const hasWhole = state.previewImageData !== null && counters.wholeFrameOf === state.photo?.id;
   const view = (hasWhole || previewPass !== 'drag') && counters.visiblePart;
   return geometry

@@ -33,7 +33,7 @@ export interface PartOfFrame {
   image: ImageData;
   /** In fractions of the photo. */
   part: Rect;
-  /** The frame of before; without that one, the part is nothing. */
+  /** The whole frame that it stands in for; once there is another, the part is over. */
   over: ImageData | null;
 }
 
@@ -139,7 +139,7 @@ const untilReplaced = {
   status: 'idle' as EditorStatus,
   photoSwitchPhase: null as PhotoSwitchPhase | null,
   previewImageData: null as ImageData | null,
-  /** What the hand does to the part on screen, over the frame that it lies on. */
+  /** What the hand does to all that is on screen, until the next whole frame. */
   partUnderHand: null as PartOfFrame | null,
   geometry: defaultGeometry(),
   /** False as well while the crop tool is open. */

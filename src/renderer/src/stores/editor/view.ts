@@ -50,9 +50,14 @@ export function resetZoomToFit() {
   dropInspectOverlay();
 }
 
-/** Frames that follow the hand show that part alone, and so more of it; null has them show the whole photo. */
+/**
+ * To be told with each change of the view. Frames that follow the hand show that part alone, and so more of it; null has
+ * them show the whole photo.
+ */
 export function noteVisiblePart(part: Rect | null) {
   counters.visiblePart = part;
+  // It would leave the rest black.
+  state.partUnderHand = null;
   if (!part || !counters.previewSessionId) return;
   const shown = { view: part, displayGeometry: displayGeometry() ?? undefined };
   api.editor.prepareHand?.(shown).catch((error) => console.warn('[editor] prepareHand failed:', error));
