@@ -55,7 +55,7 @@ export function finishFor(seen: RgbFrame, boxes: readonly FaceBox[]): Finish {
     jpegLuma(rgb[3 * i], rgb[3 * i + 1], rgb[3 * i + 2]),
   );
   const mean = lumas.reduce((sum, luma) => sum + luma, 0) / lumas.length;
-  const isEnded = (_: number, i: number) => Math.max(...rgb.subarray(3 * i, 3 * i + 3)) > 0.985;
+  const isEnded = (_: number, i: number) => Math.max(rgb[3 * i], rgb[3 * i + 1], rgb[3 * i + 2]) > 0.985;
   const ended = lumas.filter(isEnded).length / lumas.length;
   lumas.sort();
   const at = (share: number) => lumas[Math.floor(share * (lumas.length - 1))];
@@ -86,14 +86,14 @@ export function finishFor(seen: RgbFrame, boxes: readonly FaceBox[]): Finish {
     const most = 1.06 + 0.6 * ramp(0.05, 0.4, face('ended'));
     gamma += people * (Math.min(most, gammaFor(luma, forFaces)) - gamma);
   }
-  const contrast = (0.14 + 0.04 * ramp(0.8, 0.3, at(0.95) - at(0.05))) * day * (0.4 + 0.6 * inColour);
+  const contrast = (0.05 + 0.12 * ramp(0.95, 0.65, at(0.95) - at(0.05))) * day * (0.4 + 0.6 * inColour);
   return {
     // Black and white has its tones for a reason.
     gamma: 1 + (gamma - 1) * (0.4 + 0.6 * inColour),
     veil: 0.7 * clamp(at(0.01) - 0.03, 0, 0.06) * day,
     // More light above would bleach a bright photo.
     contrast: [0.8 * contrast * ramp(1.3, 1, gamma), contrast * ramp(0.75, 0.5, mean) * (1 - tooBright)],
-    colour: (0.19 + 0.25 * ramp(0.2, 0.08, colourful)) * inColour,
+    colour: (0.08 + 0.11 * ramp(0.4, 0.2, colourful) + 0.25 * ramp(0.2, 0.08, colourful)) * inColour,
     skin: {
       hue: face('hue'),
       strength: face('strength'),
@@ -116,8 +116,8 @@ const FRAME_LIGHT: Steps = [
 /** The same for faces. Dark skin is no lack of light. */
 const FACE_LIGHT: Steps = [
   [0.42, 0.075],
-  [0.68, 0.045],
-  [0.78, 0.015],
+  [0.68, 0.055],
+  [0.78, 0.025],
   [0.9, -0.06],
 ];
 
@@ -156,11 +156,13 @@ function seeFace({ rgb, width, height }: RgbFrame, box: FaceBox): Face {
       if (((column + 0.5 - x) / rx) ** 2 + ((row + 0.5 - y) / ry) ** 2 > 1.2) continue;
       const at = 3 * (row * width + column);
       const [r, g, b] = [rgb[at], rgb[at + 1], rgb[at + 2]];
-      lumas.push(jpegLuma(r, g, b));
+      const luma = jpegLuma(r, g, b);
+      lumas.push(luma);
       red += r;
       green += g;
       blue += b;
-      if (r > 0.985) ended++;
+      // A warm light ends the red of a face that isn't too bright.
+      if (r > 0.985 && luma > 0.78) ended++;
     }
   }
   const size = (right - left) * (bottom - top);
@@ -176,7 +178,8 @@ function seeFace({ rgb, width, height }: RgbFrame, box: FaceBox): Face {
     dim: ramp(0.6, 0.35, lumas[Math.floor(0.95 * count)]),
     hue: hueOf(red, green, blue),
     strength: high > 0 ? (high - low) / high : 0,
-    weight: suretyOf(box) * ramp(0.0008, 0.01, size),
+    // No skin is as colourful as a flower.
+    weight: suretyOf(box) * ramp(0.0008, 0.01, size) * ramp(0.9, 0.75, high > 0 ? 1 - low / high : 0),
   };
 }
 
@@ -195,6 +198,8 @@ const MARGIN = 0.12;
 export function finishTable(table: Float32Array, finish: Finish): Float32Array {
   const { gamma, colour, skin } = finish;
   const tone = toneCurve(finish);
+  // Skin that has its colour would turn orange.
+  const forSkin = 0.35 * (1 - skin.share * ramp(0.25, 0.4, skin.strength));
   const finished = new Float32Array(table.length);
   for (let at = 0; at < table.length; at += 3) {
     const [r, g, b] = [table[at], table[at + 1], table[at + 2]];
@@ -221,7 +226,7 @@ export function finishTable(table: Float32Array, finish: Finish): Float32Array {
 
     // Colours that are still weak gain most.
     const weak = ramp(0.8, 0.2, strength) * ramp(0.05, 0.3, lit);
-    const more = (lit / luma) * (1 + colour * weak * (1 - 0.65 * isSkinTone));
+    const more = (lit / luma) * (1 + colour * weak * (1 - (1 - forSkin) * isSkinTone));
     const used = (more * (high - luma)) / (1 - lit + 1e-6);
     const share = used > 0 ? (more * softEnd(used, (high - luma) / (1 - luma + 1e-6))) / used : more;
     finished[at] = clamp(lit + (r - luma) * share, 0, 1);

@@ -1,3 +1,4 @@
+import { clamp } from '#shared/clamp';
 import type { FaceBox } from '#shared/face-box';
 import { jpegLuma } from '#shared/luma';
 import type { RgbFrame } from '#shared/pixel-frames';
@@ -44,4 +45,13 @@ export function trustIn({ rgb, width, height }: RgbFrame, faces: readonly FaceBo
     },
     tone: (1 - 0.75 * isDusk) * (1 - 0.6 * isGrey),
   };
+}
+
+/** The mean of an ordinary photo. */
+const LIGHT_ENOUGH = 0.5;
+
+/** The share of a correction that a photo still lacks: a cat that fills the frame looks like a photo too dark. */
+export function lightWanted(own: Float32Array, corrected: Float32Array): number {
+  const [from, to] = [own, corrected].map((rgb) => rgb.reduce((sum, value) => sum + value, 0) / rgb.length);
+  return to <= LIGHT_ENOUGH || to <= from ? 1 : clamp((LIGHT_ENOUGH - from) / (to - from), 0, 1);
 }

@@ -20,7 +20,7 @@ import {
   resolveAutoColorLutMixAlpha,
   scaleDominantColorDecision,
 } from './auto-color-raw';
-import { trustIn } from './auto-color-trust';
+import { lightWanted, trustIn } from './auto-color-trust';
 import type { Samples } from './decode/photo-codec';
 import { detectDominantColorBoost } from './dominant-color';
 import { faceModelPath } from './face-detectors';
@@ -90,14 +90,16 @@ export async function predictAutoColor(
   const sure = trust.light(warmth);
   const w1d = [asItIs, warmth * sure, greenness * sure];
   const { table: fused, balanced } = fuseAutoColorTable(assets, { ...weights, w1d });
-  const mended = mixLutBasePixels(balanced, fused, trust.tone);
-  const seen = await applyAutoColor({ table: mended, tableSize }, glance);
-  const finished = finishTable(mended, finishFor({ ...glance, rgb: seen }, faces));
+  const own = await applyAutoColor({ table: balanced, tableSize }, glance);
+  const lit = await applyAutoColor({ table: fused, tableSize }, glance);
+  const tone = trust.tone * lightWanted(own, lit);
+  const mended = mixLutBasePixels(balanced, fused, tone);
+  const seen = { ...glance, rgb: mixLutBasePixels(own, lit, tone) };
+  const finished = finishTable(mended, finishFor(seen, faces));
   const corrected = protectNearNeutralChroma(plain, keepSkinCalm(balanced, finished));
   const table = mixLutBasePixels(plain, corrected, lutMixAlpha);
 
   // In the photo's own colours: what the finish adds must not make one dominant.
-  const own = await applyAutoColor({ table: balanced, tableSize }, glance);
   const decision = detectDominantColorBoost(own, glance.width, glance.height);
   const scale = resolveAutoColorAestheticScale(lutMixAlpha, conditions);
   return { table, tableSize, lutMixAlpha, decision: scaleDominantColorDecision(decision, scale) };
