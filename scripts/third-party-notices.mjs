@@ -47,6 +47,7 @@ const NATIVE = [
   ],
   ['winpthreads', 'MIT and BSD-3-Clause', 'https://www.mingw-w64.org', 'mingw-w64-common', 'win32'],
   ['libc++ and OpenMP of LLVM', 'Apache-2.0', 'https://llvm.org', '', 'darwin'],
+  ['Compiler runtime, copyright (c) Zig contributors', 'MIT', 'https://ziglang.org', '', 'darwin'],
 ];
 
 function nativeComponents() {

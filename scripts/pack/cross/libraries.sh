@@ -29,7 +29,7 @@ made() {
   shift 2
   cmake -S "$(echo "$name"*/)" -B "build-$name" -DCMAKE_TOOLCHAIN_FILE="$PWD/toolchain.cmake" \
     -DCMAKE_INSTALL_PREFIX="$prefix" -DCMAKE_INSTALL_LIBDIR=lib -DCMAKE_BUILD_TYPE=Release -DBUILD_SHARED_LIBS=OFF "$@"
-  cmake --build "build-$name" -j4 --target "$target"
+  cmake --build "build-$name" -j"$(nproc)" --target "$target"
 }
 
 # What clang brings itself on the system that it is for: how to ask the processor what it can, and the threads of loops.
@@ -63,7 +63,7 @@ cp build-libjpeg-turbo/jconfig.h libjpeg-turbo*/jpeglib.h libjpeg-turbo*/jmorecf
 (
   cd lcms2*/
   ./configure --host="$host" --prefix="$prefix" --disable-shared --without-jpeg --without-tiff
-  make -C src -j4 install
+  make -C src -j"$(nproc)" install
   make install-pkgconfigDATA
   cp include/*.h "$prefix/include"
 )
@@ -73,7 +73,7 @@ cp build-libjpeg-turbo/jconfig.h libjpeg-turbo*/jpeglib.h libjpeg-turbo*/jmorecf
   ./configure --host="$host" --prefix="$prefix" --disable-shared --enable-static --disable-examples \
     CXXFLAGS="-O2 -w $threads" LDFLAGS="-L$prefix/lib" \
     CPPFLAGS="-I$prefix/include -DLIBRAW_NODLL -DCMS_NO_REGISTER_KEYWORD"
-  make -j4 install
+  make -j"$(nproc)" install
 )
 
 # For the lens database, glib does without translations and without objects.
@@ -81,7 +81,6 @@ made pcre2 install -DPCRE2_BUILD_TESTS=OFF -DPCRE2_BUILD_PCRE2GREP=OFF -DPCRE2_S
 cp "$here/libintl.h" "$prefix/include"
 $CC -O2 -w "-I$prefix/include" -c "$here/intl.c" -o intl.o
 $AR rcs "$prefix/lib/libintl.a" intl.o
-cp "$prefix/lib/libintl.a" "$prefix/lib/libiconv.a"
 printf 'Name: libffi\nDescription: only objects need it\nVersion: 3.4.4\n' >"$prefix/lib/pkgconfig/libffi.pc"
 
 {
@@ -101,11 +100,14 @@ printf 'Name: libffi\nDescription: only objects need it\nVersion: 3.4.4\n' >"$pr
   echo "pkg_config_libdir = '$prefix/lib/pkgconfig'"
   echo '[built-in options]'
   echo "c_args = ['-I$prefix/include', '-w']"
-  echo "c_link_args = ['-L$prefix/lib']"
+  echo "c_link_args = ['-L$prefix/lib', '-lintl']"
+  # It asks the compiler of C++ instead, where there is one.
+  echo 'cpp_args = c_args'
+  echo 'cpp_link_args = c_link_args'
 } >cross.ini
 (
   cd glib2.0*/
-  sed -i -E "/^subdir\('(gobject|gthread|gmodule|gio|fuzzing|tools)'\)/d" meson.build
+  sed -i -E "/^subdir\('(gobject|gthread|gmodule|gio|fuzzing|tools)'\)/d; s/dependency\('iconv'\)/[]/" meson.build
   mkdir -p subprojects/proxy-libintl
   printf "project('proxy-libintl', 'c')\nintl_dep = declare_dependency(link_args: ['-L%s/lib', '-lintl'])\n" "$prefix" \
     >subprojects/proxy-libintl/meson.build

@@ -21,10 +21,10 @@ linked() {
   mkdir -p "$scratch/usr/lib"
   ln -s "$(dirname "$ZIG")/lib/libc/darwin/libSystem.tbd" "$scratch/usr/lib/"
   echo 'int one;' >"$scratch/one.cpp"
-  cxx_libraries=$($CXX -shared -v "$scratch/one.cpp" -o "$scratch/one" 2>&1 | grep '^zig ld' | tr ' ' '\n' | grep 'libc++.*\.a$')
+  own_libraries=$($CXX -shared -v "$scratch/one.cpp" -o "$scratch/one" 2>&1 | grep '^zig ld' | tr ' ' '\n' | grep '\.a$')
   lld -flavor darwin -dylib -arch "$(echo "$processor" | sed s/aarch64/arm64/)" \
     -platform_version macos "$OLDEST_SYSTEM" "$OLDEST_SYSTEM" -syslibroot "$scratch" -dead_strip -x -adhoc_codesign \
-    -install_name "@loader_path/$(basename "$file")" -o "$file" "$@" $cxx_libraries -lSystem
+    -install_name "@loader_path/$(basename "$file")" -o "$file" "$@" $own_libraries -lSystem
   rm -r "$scratch"
 }
 
@@ -50,7 +50,7 @@ module() {
   shift 2
   # Node itself has them.
   of_node=$(llvm-nm -u "$objects"/*.o | grep -oE '_n(api|ode_api)_\w+' | sort -u | sed 's/^/-U /')
-  linked "$file" -exported_symbol '_n*_register_module_*' -exported_symbol '_node_api_module_*' $of_node "$objects"/*.o "$@"
+  linked "$file" -exported_symbol '_n*_module_*' $of_node "$objects"/*.o "$@"
 }
 
 runtime() { :; }
