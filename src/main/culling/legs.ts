@@ -3,9 +3,12 @@ import { turnToUpright, type FaceBox } from '#shared/face-box';
 import type { AnalysisPhoto } from './analysis-photo';
 import { bytesOf } from './face-sheets';
 
-/** How far below a chin the photo ends, in heights of the face: from the thighs down to the ground under the feet. */
+/**
+ * How far below a chin the photo ends, in heights of the face: from the thighs down to the ground before the feet. The
+ * faces of whole figures are small: that they are faces is told by their bodies, too.
+ */
 const THIGHS = 4.5;
-const GROUND = 10;
+const GROUND = 13;
 /** The model sees no more people at once. */
 const BODIES = 2;
 const LONG_EDGE = 640;
