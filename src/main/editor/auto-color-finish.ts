@@ -213,7 +213,7 @@ export function finishTable(table: Float32Array, finish: Finish): Float32Array {
     const place = luma + (high - luma) * ramp(0.6, 0.95, high);
     let scale = tone(place) / place;
     const isSkinTone =
-      ramp(2, 10, hue) * ramp(48, 36, hue) * ramp(0.08, 0.2, strength) * ramp(0.8, 0.65, strength);
+      ramp(-25, 12, hue) * ramp(62, 34, hue) * ramp(0.08, 0.2, strength) * ramp(0.8, 0.65, strength);
     // Depth is for the ground, not for a face, be it found or not; and in good light, that needs little more.
     if (gamma <= 1) scale += (1 - scale) * isSkinTone * (scale < 1 ? 1 : 0.42);
     const isFace =
@@ -225,7 +225,7 @@ export function finishTable(table: Float32Array, finish: Finish): Float32Array {
     const lit = grey + isFace * skin.light * 4 * grey * (1 - grey);
 
     // Colours that are still weak gain most.
-    const weak = ramp(0.8, 0.2, strength) * ramp(0.05, 0.3, lit);
+    const weak = ramp(0.8, 0.2, strength) * ramp(0.08, 0.45, lit);
     const more = (lit / luma) * (1 + colour * weak * (1 - (1 - forSkin) * isSkinTone));
     const used = (more * (high - luma)) / (1 - lit + 1e-6);
     const share = used > 0 ? (more * softEnd(used, (high - luma) / (1 - luma + 1e-6))) / used : more;
