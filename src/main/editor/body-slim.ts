@@ -237,7 +237,10 @@ function seeTorso(
     const place = { x: from.x + aside * across.x + y * down.x, y: from.y + aside * across.y + y * down.y };
     // What people hold before themselves is none.
     const isBeside = smoothstep(0.6, 0.9, Math.abs(aside) / halfWidthAt({ shoulders, hips }, along));
-    return isBeside > 0 ? isBeside * isGround(place) : 0;
+    // The corner of a hem goes with the jacket above it, not with the room below.
+    const [x, up] = [HEM * length * down.x, HEM * length * down.y];
+    const near = [place, { x: place.x - x, y: place.y - up }, { x: place.x + x, y: place.y + up }];
+    return isBeside > 0 ? isBeside * Math.min(...near.map(isGround)) : 0;
   }, widest);
   return { down, across, shoulders, hips, widest, groundTo };
 }
@@ -276,6 +279,8 @@ function alongEdges(across: Point): Point {
   return Math.abs(across.y) > NEARLY_LEVEL ? { x: 0, y: 1 / across.y } : across;
 }
 
+/** Of the torso's length. */
+const HEM = 0.05;
 /** Of the torso's length: what the mask misses of a sleeve or a hem is no wider. */
 const SEAM = 0.015;
 
