@@ -51,6 +51,11 @@ export async function run() {
       lacks: !existsSync(skyMattingOnnxPath()) && 'model missing',
       commands: [['sky:smoke']],
     },
+    {
+      name: 'Windows package in Wine',
+      lacks: !existsSync('/usr/bin/wine') && 'Wine missing (apt-get install wine64 wine)',
+      commands: [['pack', '--win', '--x64', '--dir'], ['wine:check']],
+    },
   ];
 
   const start = performance.now();

@@ -96,7 +96,7 @@ const MODULES = {
   'key chain': /keyring[^/\\]*\.node$/,
 };
 
-const LOAD_ALL = `await import('#pellux-native'); await import('@photostructure/sqlite');
+export const LOAD_ALL = `await import('#pellux-native'); await import('@photostructure/sqlite');
 await import('sharp'); await import('onnxruntime-node'); await import('@napi-rs/keyring');`;
 
 /** Each was compiled by somebody else, for systems that may be newer. */

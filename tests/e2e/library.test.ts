@@ -34,10 +34,13 @@ async function showsHead(place: Locator): Promise<boolean> {
   return channels[0].mean - channels[1].mean > 5;
 }
 
+/** Windows has no quotes in names. */
+const WEDDING = process.platform === 'win32' ? '婚礼 一' : '婚礼 "一"';
+
 test('a dropped folder becomes a project, and a restart finds it with its thumbnails', async () => {
   let app = await launchApp({ signedIn: true });
   const { dataDir } = app;
-  const folder = join(dataDir, '婚礼 "一"');
+  const folder = join(dataDir, WEDDING);
   await mkdir(folder);
   for (const name of ['IMG_10.jpg', 'IMG_9.jpg']) {
     await sharp({ create: { width: 600, height: 900, channels: 3, background: '#505050' } })
@@ -51,7 +54,7 @@ test('a dropped folder becomes a project, and a restart finds it with its thumbn
   // It is stored a moment after it shows.
   await expect
     .poll(() => storedProjects(app))
-    .toMatchObject([{ name: '婚礼 "一"', photoCount: 2, photos: [{}, {}] }]);
+    .toMatchObject([{ name: WEDDING, photoCount: 2, photos: [{}, {}] }]);
   const [project] = await storedProjects(app);
   expect(await thumbnailWidth(app, project.photos[0].id)).toBe(320);
   await expect.poll(() => showsHead(app.page.getByRole('option').first())).toBe(true);
@@ -60,7 +63,7 @@ test('a dropped folder becomes a project, and a restart finds it with its thumbn
   app = await launchApp({ dataDir });
   const { id } = project.photos[0];
   await expect.poll(() => showsHead(app.page.getByRole('article').locator('img').first())).toBe(true);
-  await app.page.getByText('婚礼 "一"').first().click();
+  await app.page.getByText(WEDDING).first().click();
   await app.page.locator('canvas').first().waitFor();
   expect(await thumbnailWidth(app, id)).toBe(320);
   expect((await storedProjects(app))[0].photos.map((photo) => photo.id)).toContain(id);

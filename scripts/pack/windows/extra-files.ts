@@ -31,5 +31,8 @@ export function winVcRedistExtraFiles({ platform }: Target, root = '.'): ExtraFi
     return [{ from: join(root, 'build/runtime'), to: '.', files: ['vc_redist.x64.exe'] }];
   if (process.env.PELLUX_REQUIRE_VC_REDIST === '1')
     throw new Error(`Missing ${REDISTRIBUTABLE} — run node scripts/ensure-vc-redist`);
+  console.warn(
+    `[pack] without ${REDISTRIBUTABLE}, the AI tools need a Windows that has Microsoft's C++ runtime`,
+  );
   return [];
 }

@@ -464,9 +464,12 @@ test('the open photo goes where its user says, and never over a photo of its sho
   dialogs.saveFile!.mockResolvedValueOnce(old);
   expect(await save({}), 'whose project has finished photos alone').toBe(old);
 
-  const unmounted = at(`unmounted-${run}`);
-  await symlink(at('no such disk'), unmounted);
-  await expect(save({ destDir: unmounted })).rejects.toThrow('找不到导出文件夹');
+  // On Windows, a drive that is away has no folder in its place.
+  if (process.platform !== 'win32') {
+    const unmounted = at(`unmounted-${run}`);
+    await symlink(at('no such disk'), unmounted);
+    await expect(save({ destDir: unmounted })).rejects.toThrow('找不到导出文件夹');
+  }
 
   // Whoever closes the window now still gets the file.
   void save({ destDir: target, suggestedFileName: 'last' });
