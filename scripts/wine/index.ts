@@ -33,6 +33,14 @@ const END_TO_END = ['library', 'retouch', 'export', 'edits-in-files', 'album'].m
   (name) => `tests/e2e/${name}`,
 );
 
+/** Wine 8 has no way to this machine for `fetch`, and counts looking at a file as reading it. */
+const NOT_IN_WINE = [
+  'an installed application downloads the update',
+  'the next run goes on with a download',
+  'a check that ends during the download',
+  'the cache loses what was shown longest ago',
+];
+
 const environment = {
   ...process.env,
   WINEPREFIX: PREFIX,
@@ -152,7 +160,8 @@ export async function run(...named: string[]) {
   for (const { name, config, tests } of suites.filter(({ tests }) => tests.length > 0)) {
     const report = resolve(CACHE, `${name}.json`);
     rmSync(report, { force: true });
-    const args = ['run', '--config', config, '--reporter=json', `--outputFile=Z:${report}`, ...tests];
+    const others = `--testNamePattern=^(?!.*(${NOT_IN_WINE.join('|')}))`;
+    const args = ['run', '--config', config, '--reporter=json', `--outputFile=Z:${report}`, others, ...tests];
     await wine(node, ['node_modules/vitest/vitest.mjs', ...args], join(CACHE, `${name}.log`), {
       cwd: checkout,
       env,

@@ -42,8 +42,8 @@ beforeAll(async () => {
     import { serveTasks } from './host.mjs';
     serveTasks({
       wait: (value, ms = 100) => sleep(ms, { value, threads: process.env.UV_THREADPOOL_SIZE, process: process.pid }),
-      crash: async () => process.kill(process.pid, 'SIGSEGV'),
-      crashWith: async () => process.kill(process.pid, 'SIGSEGV'),
+      crash: async () => process.kill(process.pid, 'SIGKILL'),
+      crashWith: async () => process.kill(process.pid, 'SIGKILL'),
       fail: async () => { throw Object.assign(new Error('refused'), { code: 'NO' }); },
       stall() { this.report(0); return new Promise(() => {}); },
       holdUpAll: async () => { for (;;); },

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { createLocalApi } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
@@ -116,5 +117,5 @@ test.each([
   ['婚礼', '/../../../.ssh' as never, '婚礼'],
   ['婚礼', 1.5, '婚礼'],
 ])('the album %s with the id %s lies in the folder %s', async (name, id, folder) => {
-  expect(await cloudLink.defaultDownloadDir(name, id)).toBe(`/pictures/Orvane Tavio/${folder}`);
+  expect(await cloudLink.defaultDownloadDir(name, id)).toBe(join('/pictures/Orvane Tavio', folder));
 });

@@ -23,7 +23,9 @@ afterEach(() => rm(folder, { recursive: true }));
 
 test('finds the photos of a folder and of all folders in it, in name order', async () => {
   const long = `${'长'.repeat(83)}.jpg`;
-  await make('IMG_10.jpg', 'IMG_2.PNG', 'notes.txt', '.hidden.jpg', 'day/c "引号"\n.jpeg', `day/${long}`);
+  // Windows has neither of both in names.
+  const odd = process.platform === 'win32' ? 'c 引号.jpeg' : 'c "引号"\n.jpeg';
+  await make('IMG_10.jpg', 'IMG_2.PNG', 'notes.txt', '.hidden.jpg', `day/${odd}`, `day/${long}`);
   await make('node_modules/e.jpg', 'photo.jpg/inner.RW2');
   await symlink(folder, at('day', 'circle'));
   await symlink(at('IMG_10.jpg'), at('linked.jpg'));
@@ -31,7 +33,7 @@ test('finds the photos of a folder and of all folders in it, in name order', asy
   await symlink(at('day'), at('folder.jpg'));
   const scan = await scanFolder(folder);
   expect(names(scan.photos).sort()).toEqual(
-    ['IMG_10.jpg', 'IMG_2.PNG', 'linked.jpg', 'c "引号"\n.jpeg', 'inner.RW2', long].sort(),
+    ['IMG_10.jpg', 'IMG_2.PNG', 'linked.jpg', odd, 'inner.RW2', long].sort(),
   );
   expect(names(scan.photos).filter((name) => name.startsWith('IMG'))).toEqual(['IMG_2.PNG', 'IMG_10.jpg']);
   expect(scan).toMatchObject({ folderPath: folder, scannedDirs: 3 });

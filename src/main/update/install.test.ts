@@ -28,7 +28,10 @@ const startShell = () => ({
 });
 const { signal } = new AbortController();
 
-test('an AppImage is replaced at its place and started anew, or the user is shown what to do', async () => {
+test('an AppImage is replaced at its place and started anew, or the user is shown what to do', async ({
+  skip,
+}) => {
+  skip(process.platform === 'win32', 'Windows has no such packages');
   const root = await mkdtemp(join(tmpdir(), 'pellux-install-'));
   const [folder, installer] = [join(root, 'apps'), join(root, 'new.AppImage')];
   const appImage = join(folder, 'Tavio.AppImage');
@@ -59,7 +62,10 @@ test('an AppImage is replaced at its place and started anew, or the user is show
   await rm(root, { recursive: true });
 });
 
-test('a bundle on a Mac gives way to the one in the archive, and stays when that is damaged', async () => {
+test('a bundle on a Mac gives way to the one in the archive, and stays when that is damaged', async ({
+  skip,
+}) => {
+  skip(process.platform === 'win32', 'Windows has no such packages');
   const root = await mkdtemp(join(tmpdir(), 'pellux-install-'));
   const [bundle, archive] = [join(root, 'Tavio.app'), join(root, 'new.zip')];
   const program = join(bundle, 'Contents/Resources/node/bin/node');
