@@ -33,12 +33,13 @@ const END_TO_END = ['library', 'retouch', 'export', 'edits-in-files', 'album'].m
   (name) => `tests/e2e/${name}`,
 );
 
-/** Wine 8 has no way to this machine for `fetch`, and counts looking at a file as reading it. */
+/** Wine 8 has no way to this machine for `fetch`, counts looking at a file as reading it, and makes no links. */
 const NOT_IN_WINE = [
   'an installed application downloads the update',
   'the next run goes on with a download',
   'a check that ends during the download',
   'the cache loses what was shown longest ago',
+  'finds the photos of a folder and of all folders in it',
 ];
 
 const environment = {
