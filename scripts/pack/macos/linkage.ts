@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname } from 'node:path';
 import type { Arch } from '../target';
 import { OLDEST_SYSTEM } from './bundle';
 
@@ -46,7 +46,7 @@ function absentLibraries(file: string, head: string): string[] {
   return found(head, /cmd LC_LOAD_DYLIB\n.*\n *name (.+) \(offset/g).filter((name) => {
     if (/^\/(usr\/lib|System\/Library)\//.test(name)) return false;
     const places = name.startsWith('@rpath/')
-      ? folders.map((folder) => join(folder, name.slice('@rpath/'.length)))
+      ? folders.map((folder) => name.replace('@rpath', folder))
       : [name];
     return !places.some((place) => existsSync(own(place)));
   });
