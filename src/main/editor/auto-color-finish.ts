@@ -185,10 +185,11 @@ function seeFace({ rgb, width, height }: RgbFrame, box: FaceBox): Face {
 
 /** In degrees, from -60 on, so that skin and lips lie together; grey has none. */
 function hueOf(r: number, g: number, b: number): number {
-  const [high, low] = [Math.max(r, g, b), Math.min(r, g, b)];
-  if (high === low) return 0;
-  const [from, side] = high === r ? [0, g - b] : high === g ? [120, b - r] : [240, r - g];
-  return from + (60 * side) / (high - low);
+  const high = Math.max(r, g, b);
+  const colour = high - Math.min(r, g, b);
+  if (colour === 0) return 0;
+  if (high === r) return (60 * (g - b)) / colour;
+  return high === g ? 120 + (60 * (b - r)) / colour : 240 + (60 * (r - g)) / colour;
 }
 
 /** Of each side. */

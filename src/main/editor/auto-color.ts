@@ -1,6 +1,7 @@
 import { dirname } from 'node:path';
 import { defaultProcessParams, processColorGradeBundle, type FrameWorkOptions } from '#pellux-native';
 import type { AutoColorConditions, AutoColorParams, AutoColorResult } from '#shared/auto-color-types';
+import type { FaceBox } from '#shared/face-box';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { modelPath } from '../ai/model-files';
 import { runModelAtOnce } from '../ai/model-process';
@@ -66,6 +67,20 @@ const MODEL_EDGE = 640;
 const FINISH_EDGE = 240;
 const TRUST_EDGE = 80;
 
+const facesSeen = new WeakMap<object, Promise<FaceBox[]>>();
+
+/** Half of the whole work, and the same for each run on a decode: it may begin while the hand reaches the button. */
+export function glimpseFacesOf(photo: Samples | RgbFrame, small = fitFrame(photo, MODEL_EDGE)) {
+  const decode = 'rgb' in photo ? photo.rgb : photo.samples;
+  const known = facesSeen.get(decode);
+  if (known) return known;
+  const faces = small.then((frame) => runModelAtOnce('glimpseFaces', [frame]));
+  facesSeen.set(decode, faces);
+  // The model may be there the next time.
+  faces.catch(() => facesSeen.delete(decode));
+  return faces;
+}
+
 /** Looks at the whole photo as it was decoded: never at a crop of it, nor at what an earlier run has made of it. */
 export async function predictAutoColor(
   photo: Samples | RgbFrame,
@@ -75,10 +90,11 @@ export async function predictAutoColor(
   startAutoColor({ model });
   const assets = await assetsIn(folder);
   const { dim3d: tableSize } = assets.meta;
-  const small = await fitFrame(photo, MODEL_EDGE);
+  const fitted = fitFrame(photo, MODEL_EDGE);
+  const small = await fitted;
   const [weights, faces, glance] = await Promise.all([
     predictFusionWeights(model, assets.meta, small.rgb, small.width, small.height),
-    runModelAtOnce('glimpseFaces', [small]),
+    glimpseFacesOf(photo, fitted),
     fitFrame(small, FINISH_EDGE),
   ]);
 

@@ -2,11 +2,22 @@ import type { AutoColorAnswer } from '#shared/auto-color-types';
 import { aestheticFromAutoColorParams } from '#shared/layered-color-grade';
 import { SESSION_CHANGED } from '#shared/preview-session-types';
 import { reportAiFailure } from '../../ai/report-failure';
-import { applyAutoColor, autoColorParams, predictAutoColor, startAutoColor } from '../auto-color';
+import {
+  applyAutoColor,
+  autoColorParams,
+  glimpseFacesOf,
+  predictAutoColor,
+  startAutoColor,
+} from '../auto-color';
 import { autoColorConditions } from '../auto-color-raw';
 import { activeSession, NO_SESSION, sessionOfPhoto } from './state';
 
-export const prepareAutoColor = () => startAutoColor();
+export function prepareAutoColor() {
+  startAutoColor();
+  const session = activeSession();
+  // The run itself tells what fails.
+  if (session) glimpseFacesOf(session.preview).catch(() => {});
+}
 
 /** The run whose result is wanted. */
 let newest: object | null = null;
