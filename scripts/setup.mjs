@@ -164,7 +164,7 @@ function useFinishedEngine() {
   if (!application)
     stop(
       `The image engine can't be compiled here. Install the application, or name the folder of one in PELLUX_ENGINE_FROM.${
-        process.platform === 'darwin' ? ' Or run: brew install libraw lensfun libheif pkgconf' : ''
+        process.platform === 'darwin' ? ' Or run: brew install libraw lensfun libheif libomp pkgconf' : ''
       }`,
     );
   console.log(`The image engine is the one of ${application}`);
