@@ -55,8 +55,6 @@ test('the files hold what the screen shows of turned, levelled and cropped photo
   await button('全选').click();
   await button('批量导出').click();
   await button('开始导出').click();
-  await page.getByRole('dialog', { name: '导出列表' }).waitFor();
-  await page.keyboard.press('Escape');
   await page.getByText('完成：成功 3 张', { exact: true }).waitFor();
   await button('完成').click();
 

@@ -83,8 +83,6 @@ test('what is painted on a photo with its lens corrected, turned, levelled and c
   await button('全选').click();
   await button('批量导出').click();
   await button('开始导出').click();
-  await page.getByRole('dialog', { name: '导出列表' }).waitFor();
-  await page.keyboard.press('Escape');
   await page.getByText('完成：成功 1 张', { exact: true }).waitFor();
   await button('完成').click();
   const file = join(target, 'a.jpg');
