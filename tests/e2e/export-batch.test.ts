@@ -22,12 +22,14 @@ test('neither the end of a decoder nor that of the application leaves a broken f
   const folder = join(dataDir, 'photos');
   const destDir = join(dataDir, '导出');
   await mkdir(folder);
-  const sourcePaths = Array.from({ length: 8 }, (_, i) => join(folder, `${i}.jpg`));
+  // Too many to be done by the time that the application hears of its end.
+  const many = Array.from({ length: 80 }, (_, i) => join(folder, `${i}.jpg`));
+  const sourcePaths = many.slice(0, 8);
   const noise = { type: 'gaussian', mean: 128, sigma: 30 } as const;
   await sharp({ create: { width: 2000, height: 1500, channels: 3, background: '#000', noise } })
     .jpeg()
-    .toFile(sourcePaths[0]);
-  for (const path of sourcePaths.slice(1)) await copyFile(sourcePaths[0], path);
+    .toFile(many[0]);
+  for (const path of many.slice(1)) await copyFile(many[0], path);
   const request: BatchExportRequest = {
     jobId: 'batch',
     sourcePaths,
@@ -59,12 +61,12 @@ test('neither the end of a decoder nor that of the application leaves a broken f
   expect(await abandoned()).toEqual([]);
 
   const before = (await exported()).length;
-  const left = startBatch(second, request).catch(() => null);
+  const left = startBatch(second, { ...request, sourcePaths: many }).catch(() => null);
   await firstPhotoFinished(second);
   await second.quit();
   await left;
   const told = JSON.parse(await readFile(join(destDir, 'pellux-batch-summary.json'), 'utf8'));
-  expect(told).toMatchObject({ cancelled: true, total: 8, failed: 0 });
+  expect(told).toMatchObject({ cancelled: true, total: 80, failed: 0 });
   expect((await exported()).length).toBe(before + told.succeeded);
   expect(await abandoned()).toEqual([]);
   await removeDataDir(dataDir);
