@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { root, run, step } from '../../setup.mjs';
 import { fetchSources, NEWER_RELEASE, ownRelease } from '../debian-source';
 import type { PackageKind } from '../kind';
-import { HEIF_PARTS } from '../linux/engine';
+import { HEIF_PARTS, LIBRARY_TOOLS } from '../linux/engine';
 import { plainPath } from '../plain-path';
 import type { Target } from '../target';
 
@@ -19,12 +19,8 @@ export interface Toolchain {
   prepare?(target: Target): { env: Record<string, string>; addSources(folder: string): void };
 }
 
-export const ENGINE_TOOLS: PackageKind['tools'] = [
-  ['dpkg-dev', '/usr/bin/dpkg-source'],
-  ['autoconf', '/usr/bin/autoconf'],
-  ['automake', '/usr/bin/automake'],
-  ['libtool', '/usr/bin/libtoolize'],
-  ['cmake', '/usr/bin/cmake'],
+export const CROSS_TOOLS: PackageKind['tools'] = [
+  ...LIBRARY_TOOLS,
   ['meson', '/usr/bin/meson'],
   ['ninja-build', '/usr/bin/ninja'],
 ];

@@ -8,13 +8,16 @@ import type { PackagedEngine } from './engine-libraries';
 
 const CACHE = join(root, '.cache/engine');
 
-/** Debian packages that its making takes, and one of their files each. */
-export const ENGINE_TOOLS: PackageKind['tools'] = [
+/** Debian packages that any making of its libraries takes, and one of their files each. */
+export const LIBRARY_TOOLS: PackageKind['tools'] = [
   ['dpkg-dev', '/usr/bin/dpkg-source'],
   ['autoconf', '/usr/bin/autoconf'],
   ['automake', '/usr/bin/automake'],
   ['libtool', '/usr/bin/libtoolize'],
   ['cmake', '/usr/bin/cmake'],
+];
+export const ENGINE_TOOLS: PackageKind['tools'] = [
+  ...LIBRARY_TOOLS,
   ['libjpeg-dev', '/usr/include/jpeglib.h'],
   ['liblcms2-dev', '/usr/include/lcms2.h'],
   ['libde265-dev', '/usr/include/libde265/de265.h'],

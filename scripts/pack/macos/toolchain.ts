@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { pinnedPackages } from '../../setup.mjs';
-import { ENGINE_TOOLS, type Toolchain } from '../cross/engine';
+import { CROSS_TOOLS, type Toolchain } from '../cross/engine';
 import { fetchParts, NEWER_RELEASE } from '../debian-source';
 import { plainPath } from '../plain-path';
 import { OLDEST_SYSTEM } from './bundle';
@@ -10,7 +10,7 @@ const FOLDER = 'scripts/pack/macos/toolchain';
 /** The npm package with clang and macOS' headers runs on this processor alone. */
 export const clang: Toolchain = {
   folder: FOLDER,
-  tools: [['lld', '/usr/bin/lld'], ['llvm', '/usr/bin/llvm-ar'], ...ENGINE_TOOLS],
+  tools: [['lld', '/usr/bin/lld'], ['llvm', '/usr/bin/llvm-ar'], ...CROSS_TOOLS],
   prepare({ arch }) {
     const packages = pinnedPackages('mac-compiler', `${FOLDER}/zig`);
     return {

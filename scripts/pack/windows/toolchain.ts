@@ -1,10 +1,10 @@
 import { join } from 'node:path';
 import { root, run, step } from '../../setup.mjs';
-import { ENGINE_TOOLS, type Toolchain } from '../cross/engine';
+import { CROSS_TOOLS, type Toolchain } from '../cross/engine';
 
 export const mingw: Toolchain = {
   folder: 'scripts/pack/windows/toolchain',
-  tools: [['g++-mingw-w64-x86-64-posix', '/usr/bin/x86_64-w64-mingw32-g++-posix'], ...ENGINE_TOOLS],
+  tools: [['g++-mingw-w64-x86-64-posix', '/usr/bin/x86_64-w64-mingw32-g++-posix'], ...CROSS_TOOLS],
   programs: [desktopProgram],
 };
 
