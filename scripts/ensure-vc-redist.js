@@ -1,5 +1,5 @@
 /** Fetches what the Windows installer must bring along; uses Node alone: node scripts/ensure-vc-redist */
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { createWriteStream, existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
@@ -8,18 +8,32 @@ import { fileURLToPath } from 'node:url';
 
 const { PELLUX_VC_REDIST_URL: address = 'https://aka.ms/vc14/vc_redist.x64.exe' } = process.env;
 const MIN_BYTES = 8 * 2 ** 20;
-const file = join(dirname(dirname(fileURLToPath(import.meta.url))), 'build/runtime/vc_redist.x64.exe');
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const file = join(root, 'build/runtime/vc_redist.x64.exe');
 
 const sizeOf = (path) => (existsSync(path) ? statSync(path).size : 0);
 
-function assertSigned(path) {
-  if (process.platform !== 'win32') throw new Error(`${path}: its signature can only be verified on Windows`);
+function isSignedHere(path) {
   const script =
     '$s = Get-AuthenticodeSignature $env:PELLUX_FILE; "$($s.Status) $($s.SignerCertificate.Subject)"';
   const env = { ...process.env, PELLUX_FILE: path };
   const told = execFileSync('powershell.exe', ['-NoProfile', '-Command', script], { env, encoding: 'utf8' });
-  if (!/^Valid .*\bO=Microsoft Corporation\b/.test(told))
-    throw new Error(`${path} is not signed by Microsoft`);
+  return /^Valid .*\bO=Microsoft Corporation\b/.test(told);
+}
+
+/** Other systems don't know Microsoft's root certificates. */
+function isSignedElsewhere(path) {
+  const roots = join(root, 'scripts/pack/windows/microsoft-roots.pem');
+  const args = ['verify', '-CAfile', roots, '-TSA-CAfile', roots, '-ignore-crl', '-in', path];
+  const { status, error, stdout } = spawnSync('osslsigncode', args, { encoding: 'utf8' });
+  if (error) throw new Error(`${path}: its signature can't be verified without osslsigncode`);
+  const [, chain = ''] = stdout.split('Signing certificate chain verified');
+  return status === 0 && /Signer #0:\s+Subject: .*\/O=Microsoft Corporation\//.test(chain);
+}
+
+function assertSigned(path) {
+  const isSigned = process.platform === 'win32' ? isSignedHere : isSignedElsewhere;
+  if (!isSigned(path)) throw new Error(`${path} is not signed by Microsoft`);
 }
 
 async function run() {

@@ -32,7 +32,7 @@ export function winVcRedistExtraFiles({ platform }: Target, root = '.'): ExtraFi
   if (process.env.PELLUX_REQUIRE_VC_REDIST === '1')
     throw new Error(`Missing ${REDISTRIBUTABLE} — run node scripts/ensure-vc-redist`);
   console.warn(
-    `[pack] without ${REDISTRIBUTABLE}, the AI tools need a Windows that has Microsoft's C++ runtime`,
+    "[pack] without Microsoft's C++ runtime, which the AI tools need: node scripts/ensure-vc-redist fetches it",
   );
   return [];
 }

@@ -21,8 +21,7 @@ export function aiRuntimeHandlers({ shell, logFolder, installation }: AiRuntimeO
       const { code, canRepair, diagnosticId } = reportAiFailure(errorOf(failure));
       return { available: false, errorCode: code, canRepair, diagnosticId };
     },
-    'editor:repairAiRuntime': () =>
-      repairAiRuntime(join(installation, 'vc_redist.x64.exe'), () => shell.restart()),
+    'editor:repairAiRuntime': () => repairAiRuntime(join(installation, 'vc_redist.x64.exe'), shell),
     'editor:openAiLogs': () => shell.openExternal(logFolder),
   } satisfies Partial<RequestHandlers>;
 }
