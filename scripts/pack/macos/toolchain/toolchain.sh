@@ -12,9 +12,11 @@ set(CMAKE_OSX_DEPLOYMENT_TARGET "" CACHE STRING "")'
 meson_programs="strip = 'true'"
 wide=
 
+# The functions run in shells of their own: `engine.sh` has variables of the same names.
+
 # linked FILE OPTION...: only the named symbols are seen from outside. Node has a C++ library of its own, and where the
 # two know the same names, the system would mix them.
-linked() {
+linked() (
   file=$1
   shift
   scratch=$(mktemp -d)
@@ -26,10 +28,10 @@ linked() {
     -platform_version macos "$OLDEST_SYSTEM" "$OLDEST_SYSTEM" -syslibroot "$scratch" -dead_strip -x -adhoc_codesign \
     -install_name "@loader_path/$(basename "$file")" -o "$file" "$@" $own_libraries -lSystem
   rm -r "$scratch"
-}
+)
 
 # library FILE ARCHIVE PART...
-library() {
+library() (
   file=$1.dylib archive=$2
   shift 2
   case $(basename "$file") in
@@ -42,15 +44,15 @@ library() {
   esac
   linked "$file" $(echo "$seen" | sed 's/[^ ]*/-exported_symbol &/g') -force_load "$archive" "$@"
   echo "$file"
-}
+)
 
 # module FILE OBJECTS PART...
-module() {
+module() (
   file=$1.node objects=$2
   shift 2
   # Node itself has them.
   of_node=$(llvm-nm -u "$objects"/*.o | grep -oE '_n(api|ode_api)_\w+' | sort -u | sed 's/^/-U /')
   linked "$file" -exported_symbol '_n*_module_*' $of_node "$objects"/*.o "$@"
-}
+)
 
 runtime() { :; }

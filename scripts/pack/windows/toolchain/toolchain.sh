@@ -10,17 +10,19 @@ wide=-Wa,-muse-unaligned-vector-move
 
 system_libraries='-lws2_32 -lole32 -lshell32 -lwinmm -luuid'
 
+# The functions run in shells of their own: `engine.sh` has variables of the same names.
+
 # library FILE ARCHIVE PART...
-library() {
+library() (
   file=$1.dll archive=$2
   shift 2
   $CXX -shared -s -o "$file" -Wl,--export-all-symbols -Wl,--whole-archive "$archive" -Wl,--no-whole-archive \
     -fopenmp "$@" $system_libraries
   echo "$file"
-}
+)
 
 # module FILE OBJECTS PART...
-module() {
+module() (
   file=$1.node objects=$2
   shift 2
   # What the engine asks of Node, by the name of Node's program.
@@ -28,7 +30,7 @@ module() {
     >"$objects/node.def"
   $host-dlltool -d "$objects/node.def" -l "$objects/libnode.a"
   $CXX -shared -s -fopenmp -o "$file" "$objects"/*.o "$@" "$objects/libnode.a" $system_libraries
-}
+)
 
 # What the compiler's own libraries are in the given folder.
 runtime() {
