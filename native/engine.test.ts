@@ -1,5 +1,8 @@
 import { execFileSync } from 'node:child_process';
+import { copyFile, mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { createRequire } from 'node:module';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { packedLength, unpackFrame } from '#shared/packed-frame';
 import { unpackPixels } from '#shared/packed-pixels';
@@ -10,12 +13,16 @@ import {
   framePicture,
   hasLensfun,
   hasLibRaw,
+  heifSize,
   lensfunDetail,
   packFrame,
   packPixels,
   processColorGradeBundle,
   quantizeRgba,
+  readHeif,
+  readRawPreview,
 } from '#pellux-native';
+import { writeDng } from '../tests/support/dng';
 
 const WIDTH = 1100;
 const HEIGHT = 37;
@@ -54,6 +61,19 @@ test('what is asked for at once is what the promise answers', async () => {
   const bent = distortLens(rgb, WIDTH, HEIGHT, 0.5, { atOnce: true });
   expect(bent).toBeInstanceOf(Float32Array);
   expect(isSame(bent, await distortLens(rgb, WIDTH, HEIGHT, 0.5))).toBe(true);
+});
+
+test('photos of every kind open below long folder names, in any language', async () => {
+  const root = await mkdtemp(join(tmpdir(), 'pellux-engine-'));
+  const folder = join(root, ...Array<string>(4).fill('婚礼'.repeat(35)));
+  await mkdir(folder, { recursive: true });
+  const [heic, raw] = ['a.heic', 'a.dng'].map((name) => join(folder, name));
+  await copyFile('tests/fixtures/turned-p3.heic', heic);
+  await writeDng(raw, { width: 64, height: 48, rgb: new Uint8Array(64 * 48 * 3) });
+  expect((await heifSize(heic)).width).toBeGreaterThan(1);
+  expect((await readHeif(heic)).length).toBeGreaterThan(1000);
+  expect((await readRawPreview(raw)).facts).toBeDefined();
+  await rm(root, { recursive: true });
 });
 
 test('a packed picture comes back as it was', async () => {

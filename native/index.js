@@ -1,4 +1,5 @@
 import { createRequire } from 'node:module';
+import { toNamespacedPath } from 'node:path';
 import { isParityMode } from './parity-mode.js';
 
 if (isParityMode) process.env.PELLUX_CORE_THREADS ??= '1';
@@ -28,13 +29,18 @@ export const {
   measureDetail,
   newFrame,
   freeMemory,
-  readHeif,
-  heifSize,
-  readRawPreview,
 } = engine;
 
+/** Windows takes names of over 260 characters in this form alone, which Node's own operations give them. */
+const onFile = (operation) => (path) => operation(toNamespacedPath(path));
+
+export const readHeif = onFile(engine.readHeif);
+export const heifSize = onFile(engine.heifSize);
+export const readRawPreview = onFile(engine.readRawPreview);
+const unpackRaw = onFile(engine.unpackRaw);
+
 export async function developRaw(path, { cameraPicture, ...options }) {
-  const [sensor, camera] = await Promise.all([engine.unpackRaw(path), cameraPicture]);
+  const [sensor, camera] = await Promise.all([unpackRaw(path), cameraPicture]);
   return engine.developRaw(sensor, options, camera);
 }
 
