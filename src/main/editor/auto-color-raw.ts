@@ -41,7 +41,10 @@ export const scaleDominantColorDecision = (
 
 /** At 1 the very buffer of the table's colours. */
 export function mixLutBasePixels(source: Float32Array, lut: Float32Array, alpha: number): Float32Array {
-  return alpha === 1 ? lut : source.map((value, i) => value + (lut[i] - value) * alpha);
+  if (alpha === 1) return lut;
+  const mixed = new Float32Array(source.length);
+  for (let i = 0; i < mixed.length; i++) mixed[i] = source[i] + (lut[i] - source[i]) * alpha;
+  return mixed;
 }
 
 /**
@@ -53,7 +56,7 @@ export function protectNearNeutralChroma(
   lut: Float32Array,
   { chromaLo = 0.04, chromaHi = 0.18, lumaLo = 0.35 } = {},
 ): Float32Array {
-  const protectedPixels = Float32Array.from(lut);
+  const protectedPixels = lut.slice();
   for (let i = 0; i < source.length; i += 3) {
     const from = chromaOf(source, i);
     const share = ramp(lumaLo, lumaLo + 0.2, from.luma) * (1 - ramp(chromaLo, chromaHi, from.chroma));
@@ -71,7 +74,7 @@ export function protectNearNeutralChroma(
  * colourful as the light's colour has left it; what the table adds beyond that is taken back.
  */
 export function keepSkinCalm(balanced: Float32Array, lut: Float32Array): Float32Array {
-  const calm = Float32Array.from(lut);
+  const calm = lut.slice();
   for (let i = 0; i < lut.length; i += 3) {
     const share = skinShare(balanced[i], balanced[i + 1], balanced[i + 2]);
     if (share === 0) continue;
@@ -95,5 +98,5 @@ function skinShare(r: number, g: number, b: number): number {
 
 function chromaOf(rgb: Float32Array, at: number) {
   const luma = jpegLuma(rgb[at], rgb[at + 1], rgb[at + 2]);
-  return { luma, chroma: Math.hypot(rgb[at + 2] - luma, rgb[at] - luma) };
+  return { luma, chroma: Math.sqrt((rgb[at + 2] - luma) ** 2 + (rgb[at] - luma) ** 2) };
 }

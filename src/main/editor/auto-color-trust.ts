@@ -21,7 +21,9 @@ const SURE_COLDNESS = 0.1;
 /** Looks at the photo as it is: what looks like a fault may be meant. */
 export function trustIn({ rgb, width, height }: RgbFrame, faces: readonly FaceBox[]): Trust {
   const pixels = Array.from({ length: width * height }, (_, i) => {
-    const [r, g, b] = [0, 1, 2].map((channel) => linearFromSrgb(rgb[3 * i + channel]) + 0.002);
+    const r = linearFromSrgb(rgb[3 * i]) + 0.002;
+    const g = linearFromSrgb(rgb[3 * i + 1]) + 0.002;
+    const b = linearFromSrgb(rgb[3 * i + 2]) + 0.002;
     return { luma: jpegLuma(r, g, b), warmth: Math.log(r / b) / 2, isEnded: Math.max(r, g, b) > 0.97 };
   });
   const lit = pixels.filter(({ isEnded }) => !isEnded).sort((a, b) => a.luma - b.luma);
@@ -33,9 +35,8 @@ export function trustIn({ rgb, width, height }: RgbFrame, faces: readonly FaceBo
   const shade = warmth(0.05, 0.25);
   const isEvening = ramp(0.15, 0.4, warmth(0.75, 1) - shade) * ramp(0.25, 0.05, shade);
   const people = Math.max(0, ...faces.map(suretyOf));
-  const mean = rgb.reduce((sum, value) => sum + value, 0) / rgb.length;
   const blue = pixels.filter((pixel) => pixel.warmth < -0.15).length / pixels.length;
-  const isDusk = (1 - people) * ramp(0.45, 0.75, blue) * ramp(0.4, 0.22, mean);
+  const isDusk = (1 - people) * ramp(0.45, 0.75, blue) * ramp(0.4, 0.22, meanOf(rgb));
   const isGrey = ramp(0.03, 0.01, colourOf(rgb));
   return {
     light: (wanted) => {
@@ -47,11 +48,17 @@ export function trustIn({ rgb, width, height }: RgbFrame, faces: readonly FaceBo
   };
 }
 
+function meanOf(values: Float32Array): number {
+  let sum = 0;
+  for (let i = 0; i < values.length; i++) sum += values[i];
+  return sum / values.length;
+}
+
 /** The mean of an ordinary photo. */
 const LIGHT_ENOUGH = 0.5;
 
 /** The share of a correction that a photo still lacks: a cat that fills the frame looks like a photo too dark. */
 export function lightWanted(own: Float32Array, corrected: Float32Array): number {
-  const [from, to] = [own, corrected].map((rgb) => rgb.reduce((sum, value) => sum + value, 0) / rgb.length);
+  const [from, to] = [meanOf(own), meanOf(corrected)];
   return to <= LIGHT_ENOUGH || to <= from ? 1 : clamp((LIGHT_ENOUGH - from) / (to - from), 0, 1);
 }

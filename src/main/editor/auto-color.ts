@@ -12,6 +12,7 @@ import {
   predictFusionWeights,
   startPredictor,
   type AutoColorLutAssets,
+  type FusionWeights,
 } from './auto-color-lut-engine';
 import {
   keepSkinCalm,
@@ -67,37 +68,58 @@ const MODEL_EDGE = 640;
 const FINISH_EDGE = 240;
 const TRUST_EDGE = 80;
 
-const facesSeen = new WeakMap<object, Promise<FaceBox[]>>();
-
-/** Half of the whole work, and the same for each run on a decode: it may begin while the hand reaches the button. */
-export function glimpseFacesOf(photo: Samples | RgbFrame, small = fitFrame(photo, MODEL_EDGE)) {
-  const decode = 'rgb' in photo ? photo.rgb : photo.samples;
-  const known = facesSeen.get(decode);
-  if (known) return known;
-  const faces = small.then((frame) => runModelAtOnce('glimpseFaces', [frame]));
-  facesSeen.set(decode, faces);
-  // The model may be there the next time.
-  faces.catch(() => facesSeen.delete(decode));
-  return faces;
+interface Seen {
+  weights: FusionWeights;
+  faces: FaceBox[];
+  /** The whole photo, small. */
+  glance: RgbFrame;
 }
 
-/** Looks at the whole photo as it was decoded: never at a crop of it, nor at what an earlier run has made of it. */
+const looks = new WeakMap<object, { model: string; seen: Promise<Seen> }>();
+
+/**
+ * Most of the work, and the same for each run on a decode: it may begin while the hand reaches the button. It looks at
+ * the whole photo as it was decoded: never at a crop of it, nor at what an earlier run has made of it.
+ */
+export function lookAt(photo: Samples | RgbFrame, files = autoColorFiles()): Promise<Seen> {
+  const decode = 'rgb' in photo ? photo.rgb : photo.samples;
+  const known = looks.get(decode);
+  if (known?.model === files.model) return known.seen;
+  const seen = look(photo, files);
+  looks.set(decode, { model: files.model, seen });
+  // The models may be there the next time.
+  seen.catch(() => looks.delete(decode));
+  return seen;
+}
+
+async function look(photo: Samples | RgbFrame, { folder, model }: AutoColorFiles): Promise<Seen> {
+  startAutoColor({ model });
+  const { meta } = await assetsIn(folder);
+  const small = await fitFrame(photo, MODEL_EDGE);
+  const [weights, faces, glance] = await Promise.all([
+    predictFusionWeights(model, meta, small.rgb, small.width, small.height),
+    runModelAtOnce('glimpseFaces', [small]),
+    fitFrame(small, FINISH_EDGE),
+  ]);
+  return { weights, faces, glance };
+}
+
 export async function predictAutoColor(
   photo: Samples | RgbFrame,
   conditions?: AutoColorConditions,
-  { folder, model }: AutoColorFiles = autoColorFiles(),
+  files = autoColorFiles(),
 ): Promise<AutoColor> {
-  startAutoColor({ model });
-  const assets = await assetsIn(folder);
-  const { dim3d: tableSize } = assets.meta;
-  const fitted = fitFrame(photo, MODEL_EDGE);
-  const small = await fitted;
-  const [weights, faces, glance] = await Promise.all([
-    predictFusionWeights(model, assets.meta, small.rgb, small.width, small.height),
-    glimpseFacesOf(photo, fitted),
-    fitFrame(small, FINISH_EDGE),
-  ]);
+  const seen = await lookAt(photo, files);
+  return colourFor(await assetsIn(files.folder), seen, conditions);
+}
 
+/** What follows from what the models have seen. */
+async function colourFor(
+  assets: AutoColorLutAssets,
+  { weights, faces, glance }: Seen,
+  conditions?: AutoColorConditions,
+): Promise<AutoColor> {
+  const { dim3d: tableSize } = assets.meta;
   // Each of these looks at one pixel alone: what they do to the table's colours, the table does to the photo's.
   const plain = plainTable(tableSize);
   const lutMixAlpha = resolveAutoColorLutMixAlpha(conditions);

@@ -2,13 +2,7 @@ import type { AutoColorAnswer } from '#shared/auto-color-types';
 import { aestheticFromAutoColorParams } from '#shared/layered-color-grade';
 import { SESSION_CHANGED } from '#shared/preview-session-types';
 import { reportAiFailure } from '../../ai/report-failure';
-import {
-  applyAutoColor,
-  autoColorParams,
-  glimpseFacesOf,
-  predictAutoColor,
-  startAutoColor,
-} from '../auto-color';
+import { applyAutoColor, autoColorParams, lookAt, predictAutoColor, startAutoColor } from '../auto-color';
 import { autoColorConditions } from '../auto-color-raw';
 import { activeSession, NO_SESSION, sessionOfPhoto } from './state';
 
@@ -16,7 +10,7 @@ export function prepareAutoColor() {
   startAutoColor();
   const session = activeSession();
   // The run itself tells what fails.
-  if (session) glimpseFacesOf(session.preview).catch(() => {});
+  if (session) lookAt(session.preview).catch(() => {});
 }
 
 /** The run whose result is wanted. */
