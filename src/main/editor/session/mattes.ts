@@ -11,9 +11,10 @@ export const ensureHairMatte = (session: Session) => ensureFindings(session, 'pe
 export const ensureSkyMatte = (session: Session) => ensureFindings(session, 'sky');
 
 export const prefetchHairMatte = (previewSessionId?: string) => prefetch(previewSessionId, 'person');
-export const prefetchSkyMatte = (previewSessionId?: string) => prefetch(previewSessionId, 'sky');
+/** With all that a new sky needs. */
+export const prefetchSkyMatte = (previewSessionId?: string) => prefetch(previewSessionId, 'sky', 'skyBorder');
 
-async function prefetch(previewSessionId: string | undefined, name: FindingName) {
+async function prefetch(previewSessionId: string | undefined, ...names: FindingName[]) {
   if (!isPreviewSessionMatch(previewSessionId, getPreviewSessionId())) return;
-  await ensureFindings(sessionFor(previewSessionId), name);
+  await ensureFindings(sessionFor(previewSessionId), ...names);
 }

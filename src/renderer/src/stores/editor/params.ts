@@ -16,6 +16,7 @@ import type {
   ToneCurves,
 } from '#shared/process-params';
 import { changeEditAsStep, changeEditWhileMoving, changeParamsWhileMoving } from './change-edit';
+import { prefetchSkyMatteBestEffort } from './portrait-session';
 import { state } from './state';
 
 type KeysOf<Record, Value> = {
@@ -57,6 +58,8 @@ export function setImageBeautifyField<Key extends keyof ImageBeautifyProcessPara
   value: ImageBeautifyProcessParams[Key],
 ) {
   changeParamsWhileMoving({ [key]: value });
+  // Its frame waits for the hand to rest. What takes longest need not.
+  if (key === 'skyReplacePreset' && value) void prefetchSkyMatteBestEffort();
 }
 
 export function setClothingBeautifyField<Key extends keyof ClothingBeautifyProcessParams>(
