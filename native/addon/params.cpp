@@ -203,7 +203,8 @@ BackgroundEdit readBackgroundEdit(const Napi::Object& record, const Napi::Value&
     if (!value.IsObject()) return Border{};
     const auto sides = value.As<Napi::Object>();
     return Border{readPhotoPicture(sides.Get("replaced"), photoToBuffer, width, height),
-                  readPhotoPicture(sides.Get("kept"), photoToBuffer, width, height), plane(sides.Get("clarity"))};
+                  readPhotoPicture(sides.Get("kept"), photoToBuffer, width, height), plane(sides.Get("clarity")),
+                  plane(sides.Get("share"))};
   };
   BackgroundEdit edit;
   edit.person = plane(record.Get("person"));

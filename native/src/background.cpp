@@ -84,10 +84,15 @@ constexpr float sure = 0.03f;
  */
 template <class Wanted>
 void replace(const Border& border, Run& run, const float* matte, float strength, Wanted wanted) {
+  // Right beside the edge, the matte may take for whole what still has some of the old sky in it: ends of hair, twigs.
+  alignas(64) float mixed[capacity];
+  if (border.share) border.share.read(run.x, run.y, run.count, mixed);
+  else std::copy_n(matte, run.count, mixed);
   float doubt = 0, most = 0;
   for (int i = 0; i < run.count; i++) {
-    doubt = larger(doubt, smaller(matte[i], 1 - matte[i]));
-    most = larger(most, matte[i]);
+    mixed[i] = larger(matte[i], mixed[i]);
+    doubt = larger(doubt, smaller(mixed[i], 1 - matte[i]));
+    most = larger(most, mixed[i]);
   }
   if (most <= 0) return;
   if (doubt < sure || !border.clarity) {
@@ -122,8 +127,8 @@ void replace(const Border& border, Run& run, const float* matte, float strength,
     const float place = along / length;
     // A colour that lies aside is no mixture of the two.
     const float aside = larger(away / length - place * place, 0);
-    clarity[i] *= smoothStep(sure, 0.15f, smaller(matte[i], 1 - matte[i])) / (1 + 4 * aside);
-    share[i] = limited(limited(place, matte[i] - trust, matte[i] + trust), 0, 1);
+    clarity[i] *= smoothStep(sure, 0.15f, smaller(mixed[i], 1 - matte[i])) / (1 + 4 * aside);
+    share[i] = limited(limited(place, matte[i] - trust, mixed[i] + trust), 0, 1);
   }
   for (int c = 0; c < 3; c++) {
     float* const colour = run.colour[c];

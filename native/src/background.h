@@ -16,6 +16,8 @@ struct Border {
   std::array<PhotoPlane, 3> replaced{}, kept{};
   /** 0..1: how far these two colours are apart, for what each of them varies. */
   PhotoPlane clarity{};
+  /** The matte, so coarse that what lies right beside the edge has some of either side. */
+  PhotoPlane share{};
 };
 
 /** What happens behind people and in the sky; a part with the strength 0 is left out. Colours are sRGB-encoded. */

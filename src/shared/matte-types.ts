@@ -39,6 +39,8 @@ export interface MatteBorder {
   kept: RgbFrame;
   /** 0..1: how far the two colours are apart, for what each of them varies. */
   clarity: MattePlane;
+  /** The matte, so coarse that what lies right beside the edge has some of either side. */
+  share: MattePlane;
 }
 
 /** A photo's background, small: what the tools for it replace its parts by. */

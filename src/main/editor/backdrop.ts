@@ -3,6 +3,7 @@ import type { Backdrop, MatteBorder, MattePlane } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { planeValueAt } from '#shared/plane-value';
 import { smoothstep } from '#shared/ramps';
+import { boxMean } from './sky/planes';
 
 export const BACKDROP_LONG_EDGE = 384;
 
@@ -38,38 +39,67 @@ const NOISE = 0.003;
 
 /** What lies beside the edge of what is to be replaced; the matte is 1 there. The frame is a small one already. */
 export function measureBorder({ rgb, width, height }: RgbFrame, matte: MattePlane): MatteBorder {
-  const replaced = new Float32Array(width * height);
+  const size = { width, height };
+  const count = width * height;
+  const reach = Math.max(1, Math.round(NEAR * Math.max(width, height)));
+  const blurred = (plane: Float32Array) => {
+    for (let box = 0; box < BOXES; box++) plane = boxMean(plane, size, reach);
+    return plane;
+  };
+  const share = new Float32Array(count);
   for (let row = 0, at = 0; row < height; row++) {
-    for (let column = 0; column < width; column++, at++) {
-      replaced[at] = planeValueAt(matte, (column + 0.5) / width, (row + 0.5) / height);
+    for (let column = 0; column < width; column++, at++)
+      share[at] = planeValueAt(matte, (column + 0.5) / width, (row + 0.5) / height);
+  }
+  // Red, green, blue, and how much they vary.
+  const looks = Array.from({ length: 4 }, () => new Float32Array(count));
+  for (let at = 0; at < count; at++) {
+    for (let c = 0; c < 3; c++) {
+      looks[c][at] = rgb[3 * at + c];
+      looks[3][at] += rgb[3 * at + c] ** 2;
     }
   }
-  const deviation = NEAR * Math.max(width, height);
-  const squares = Float32Array.from(replaced, (_, at) =>
-    [0, 1, 2].reduce((sum, c) => sum + rgb[3 * at + c] ** 2, 0),
-  );
-  const everywhere = new Float32Array(replaced.length).fill(1);
-  const side = (shareOf: (value: number) => number) => {
-    const weights = replaced.map((value) => smoothstep(0.85, 0.98, shareOf(value)));
-    const colour = boxBlurMasked(rgb, weights, width, height, deviation);
-    const varied = boxBlurMasked(squares, weights, width, height, deviation);
-    const near = boxBlurMasked(weights, everywhere, width, height, deviation);
-    return { colour, varied, near };
+
+  const side = (isReplaced: boolean) => {
+    const weights = new Float32Array(count);
+    let total = NEARLY_NONE;
+    for (let at = 0; at < count; at++) {
+      weights[at] = smoothstep(0.85, 0.98, isReplaced ? share[at] : 1 - share[at]);
+      total += weights[at];
+    }
+    const near = blurred(weights);
+    const [r, g, b, squares] = looks.map((look) => {
+      const weighted = new Float32Array(count);
+      let sum = 0;
+      for (let at = 0; at < count; at++) sum += weighted[at] = weights[at] * look[at];
+      const means = blurred(weighted);
+      // Where none of this side is near, it is the mean of all.
+      for (let at = 0; at < count; at++)
+        means[at] = (means[at] + (NEARLY_NONE * sum) / total) / (near[at] + NEARLY_NONE);
+      return means;
+    });
+    return { near, colour: [r, g, b], squares };
   };
-  const [there, here] = [side((value) => value), side((value) => 1 - value)];
-  const clarity = everywhere.map((_, at) => {
-    let [apart, spread] = [0, there.varied[at] + here.varied[at]];
-    for (let c = 3 * at; c < 3 * at + 3; c++) {
-      apart += (there.colour[c] - here.colour[c]) ** 2;
-      spread -= there.colour[c] ** 2 + here.colour[c] ** 2;
+  const [there, here] = [side(true), side(false)];
+  const [replaced, kept] = [new Float32Array(3 * count), new Float32Array(3 * count)];
+  const clarity = new Float32Array(count);
+  for (let at = 0; at < count; at++) {
+    let [apart, spread] = [0, there.squares[at] + here.squares[at]];
+    for (let c = 0; c < 3; c++) {
+      const [other, own] = [there.colour[c][at], here.colour[c][at]];
+      replaced[3 * at + c] = other;
+      kept[3 * at + c] = own;
+      apart += (other - own) ** 2;
+      spread -= other ** 2 + own ** 2;
     }
     const isNear = smoothstep(0.005, 0.05, Math.min(there.near[at], here.near[at]));
-    return (isNear * apart) / (apart + Math.max(0, spread) + NOISE);
-  });
+    clarity[at] = (isNear * apart) / (apart + Math.max(0, spread) + NOISE);
+  }
   return {
-    replaced: { rgb: there.colour, width, height },
-    kept: { rgb: here.colour, width, height },
-    clarity: { data: clarity, width, height },
+    replaced: { rgb: replaced, ...size },
+    kept: { rgb: kept, ...size },
+    clarity: { data: clarity, ...size },
+    share: { data: boxMean(share, size, 1), ...size },
   };
 }
 

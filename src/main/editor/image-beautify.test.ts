@@ -118,6 +118,16 @@ test('a new sky hides the old one where there is sky, and only there', () => {
   expect([at(blue, 10, 10), at(blue, 100, 70)]).toEqual([grey(0.5), grey(0.5)]);
 });
 
+test('dark hair before a white sky has no pale rim before a dark one', () => {
+  const [width, height] = [1536, 40];
+  const hair = picture(width, height, (x) => grey(x < 796 ? 0.1 : x < 800 ? 0.1 + 0.17 * (x - 795) : 0.95));
+  // Its matte is sharp, and begins where the last hair ends.
+  const matte = Float32Array.from({ length: width * height }, (_, i) => Number(i % width >= 800));
+  const night = applySkyReplace(hair, width, height, ...nobody, 'night', 1, matte, width, height);
+  expect(at(night, 700, 20, width), 'further in, all stays').toEqual(at(hair, 700, 20, width));
+  for (let x = 780; x < 820; x++) expect(at(night, x, 20, width)[0]).toBeLessThan(0.25);
+});
+
 test('one after the other: clean-up, new background, new sky', () => {
   const given = frame((x, y) => ((x + y) % 2 ? [0.2, 0.4, 0.8] : [0.25, 0.45, 0.85]));
   const [personMask, maskWidth, maskHeight] = person;
