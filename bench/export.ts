@@ -57,7 +57,8 @@ export const exportBatch: Benchmark = {
   },
 };
 
-const stepsOf = (times: number[]) => times.slice(1).map((time, i) => time - times[i]);
+/** From one finished file to the next. */
+export const stepsOf = (times: number[]) => times.slice(1).map((time, i) => time - times[i]);
 
 const memoryRow = (what: string, value: number, goal: number): Row => ({
   what,
@@ -67,7 +68,7 @@ const memoryRow = (what: string, value: number, goal: number): Row => ({
 });
 
 /** In an application of its own. */
-async function withExports<T>(use: (exports: ReturnType<typeof exportsOf>) => Promise<T>) {
+export async function withExports<T>(use: (exports: ReturnType<typeof exportsOf>) => Promise<T>) {
   const app = await openApp();
   try {
     return await use(exportsOf(app));

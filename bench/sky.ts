@@ -1,18 +1,17 @@
 import { link, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { defaultGeometry } from '#shared/editor-types';
-import { renderFullResolution } from '../src/main/editor/export-render';
-import { holdExportMemory } from '../src/main/editor/export/memory';
+import { summarizeDurations } from '#shared/preview-perf-metrics';
 import { watchInput } from './drag';
-import { medianRow, p95Row, timeDifference, type Benchmark } from './measure';
+import { stepsOf, withExports } from './export';
+import { medianRow, p95Row, type Benchmark } from './measure';
 import { atPointerPace, openWindow } from './open-window';
 import { takeLandscape } from './photograph';
 
 /** For each of the window's three rows, after a first one that loads the models. */
 const PHOTOS = 5;
 const MOVES = 60;
-const FILES = 5;
+const FILES = 9;
 
 /** With the models that every machine has, in photos that nobody has looked at. */
 export const sky: Benchmark = {
@@ -90,19 +89,18 @@ async function takeLandscapes(folder: string, count: number): Promise<string[]> 
   return [first, ...others];
 }
 
+/** The search for the next photo's sky goes on while one is rendered and written. */
 async function timeFiles(): Promise<number[]> {
   const folder = await mkdtemp(join(tmpdir(), 'pellux-bench-'));
   try {
-    const photos = await takeLandscapes(folder, FILES + 1);
-    return await holdExportMemory(() =>
-      timeDifference({ count: FILES, warmUp: 1 }, (withSky, index) =>
-        renderFullResolution(
-          photos[index],
-          withSky ? { exposure: 0.2, skyReplacePreset: 'sunset' } : { exposure: 0.2 },
-          defaultGeometry(),
-        ),
-      ),
-    );
+    const [photo] = await takeLandscape(folder);
+    return await withExports(async ({ exportCopies }) => {
+      const newSky = "Object.assign(params, { skyReplacePreset: 'sunset', skyReplaceStrength: 0.85 });";
+      // Models are loaded, and memory is taken.
+      await exportCopies(photo, 2, newSky);
+      const without = summarizeDurations(stepsOf(await exportCopies(photo, FILES))).p50;
+      return stepsOf(await exportCopies(photo, FILES, newSky)).map((step) => step - without);
+    });
   } finally {
     await rm(folder, { recursive: true });
   }
