@@ -255,12 +255,16 @@ export function correctionBetween(
   mask?: MattePlane,
 ): Promise<LightCorrection>;
 
-/** A coarse mask of a whole photo, brought to the edges in this picture of it. */
+/**
+ * A coarse mask of a whole photo, brought to the edges in this picture of it. With a reach, in pixels, the mask tells how
+ * likely each place belongs to it: what is certain leads the rest.
+ */
 export function refineMask(
   rgb: Float32Array,
   width: number,
   height: number,
   mask: MattePlane,
+  likelihoodReach?: number,
 ): Promise<MattePlane>;
 
 /** People strand by strand, from the coarse masks of them. */

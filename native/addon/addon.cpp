@@ -268,14 +268,16 @@ Napi::Value correctionBetween(const Napi::CallbackInfo& info) {
   return fill(cells, {pass}, {before, after, info[4]});
 }
 
-/** (rgb, width, height, mask) → the promise of a number for each pixel. */
+/** (rgb, width, height, mask, likelihood's reach?) → the promise of a number for each pixel. */
 Napi::Value refineMask(const Napi::CallbackInfo& info) {
   const int width = info[1].ToNumber(), height = info[2].ToNumber();
   const Napi::Float32Array rgb = readPixels(info[0], width, height);
   Napi::Float32Array refined = newPixels(info.Env(), size_t(width) * height);
-  const PhotoPlane mask = readPhotoPlane(info[3], info.Env().Undefined(), width, height);
+  const MaskEdges edges = info[4].IsNumber() ? MaskEdges{info[4].ToNumber().FloatValue(), true, 2} : MaskEdges{};
+  const auto cells = [&](int pixels) { return (pixels + edges.cell - 1) / edges.cell; };
+  const PhotoPlane mask = readPhotoPlane(info[3], info.Env().Undefined(), cells(width), cells(height));
   if (!mask) throw Napi::TypeError::New(info.Env(), "No mask");
-  return fill(refined, maskEdgePasses(rgb.Data(), refined.Data(), width, height, mask), {rgb, info[3]});
+  return fill(refined, maskEdgePasses(rgb.Data(), refined.Data(), width, height, mask, edges), {rgb, info[3]});
 }
 
 /** (rgb, width, height, parts) → the promise of a number for each pixel. */
