@@ -131,7 +131,8 @@ export async function applyLocalAdjustments(
       const graded = await processColorGradeBundle(before, width, height, gradeOf(layer), work);
       const centre = maskCentre(mask, photoToBuffer, { width, height });
       const blur = radialBlurAt(layer.radialBlurAmount, layer.radialBlurMode, centre);
-      const blurred = await blurRadially(graded, width, height, blur, options);
+      const free = graded === before ? into : takeSpare?.(graded);
+      const blurred = await blurRadially(graded, width, height, blur, { ...options, into: free });
       current = await mixLayer(before, width, height, blurred, { ...work, layer: mask, into: blurred });
       if (graded !== before) giveBack?.(graded);
     } else {

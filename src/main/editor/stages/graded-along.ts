@@ -4,14 +4,23 @@ import type { RgbFrame } from '#shared/pixel-frames';
 import type { ProcessParams } from '#shared/process-params';
 import { linearFromSrgb } from '#shared/srgb';
 import { ownParams, stageEntry } from '#shared/stages';
-import { applyAutoColor } from '../auto-color';
+import { applyAutoColor, type AutoColor } from '../auto-color';
 import { shrinkToFit } from '../drag-proxy';
 import { identityOf } from '../session/identity';
 import { colorStage } from './color';
 import { readBeside, type RenderContext } from './stage';
 
+interface Graded {
+  key: string;
+  rgb: Promise<Float32Array>;
+  /** Nobody else's, once it is there. */
+  own?: Float32Array;
+  /** What the colours before had. */
+  spare?: Float32Array;
+}
+
 /** By the small picture, as long as the colours stay: a slider of this stage moves without them. */
-const graded = new WeakMap<RgbFrame, { key: string; rgb: Promise<Float32Array> }>();
+const graded = new WeakMap<RgbFrame, Graded>();
 
 /** Along its long edge, for a frame that follows the hand: it is small, and gone at once. */
 const ENOUGH_FOR_HAND = 160;
@@ -34,8 +43,6 @@ export async function gradedAlong(
   const toBuffer = compose(scaling(picture, UNIT), photoToBuffer);
   const own: RenderContext = {
     ...context,
-    // The frame's memory is not for a small picture.
-    takeSpare: undefined,
     rgba: undefined,
     // Nor may its end take the colours from the next one, which may need the same.
     signal: undefined,
@@ -45,7 +52,7 @@ export async function gradedAlong(
   const beside = await readBeside({ ...stageEntry('color'), ...colorStage }, params, own);
   const key = JSON.stringify([identityOf(own.autoColor), ownParams('color', params), beside]);
   let known = graded.get(picture);
-  if (known?.key !== key) graded.set(picture, (known = { key, rgb: grade(picture, params, own) }));
+  if (known?.key !== key) graded.set(picture, (known = grade(picture, params, own, key, known)));
   try {
     return { ...picture, rgb: await known.rgb };
   } catch (error) {
@@ -54,10 +61,36 @@ export async function gradedAlong(
   }
 }
 
-async function grade(picture: RgbFrame, params: Partial<ProcessParams>, context: RenderContext) {
-  const { autoColor, background } = context;
-  const begun = autoColor ? await applyAutoColor(autoColor, picture, { background }) : picture.rgb;
-  const { rgb = begun } = await colorStage.run({ ...picture, rgb: begun, owned: false }, params, context);
+function grade(
+  picture: RgbFrame,
+  params: Partial<ProcessParams>,
+  context: RenderContext,
+  key: string,
+  before?: Graded,
+): Graded {
+  // Frames under the hand end each other, so nobody looks any more at colours before the last ones. New memory for each
+  // would have the garbage collector stop the event loop four times a second.
+  const memory = context.pass === 'drag' ? before?.spare : undefined;
+  const run = async () => {
+    const begun = await withAutoColor(picture, context);
+    const frame = { ...picture, rgb: begun, owned: false };
+    const { rgb = begun } = await colorStage.run(frame, params, { ...context, takeSpare: () => memory });
+    if (rgb !== begun) made.own = rgb;
+    return rgb;
+  };
+  const made: Graded = { key, rgb: run(), spare: before?.own };
+  return made;
+}
+
+/** By the small picture: it stays while the sliders move. */
+const autoColoured = new WeakMap<RgbFrame, { autoColor: AutoColor; rgb: Float32Array }>();
+
+async function withAutoColor(picture: RgbFrame, { autoColor, background }: RenderContext) {
+  if (!autoColor) return picture.rgb;
+  const known = autoColoured.get(picture);
+  if (known?.autoColor === autoColor) return known.rgb;
+  const rgb = await applyAutoColor(autoColor, picture, { background });
+  autoColoured.set(picture, { autoColor, rgb });
   return rgb;
 }
 

@@ -48,7 +48,10 @@ export interface CachedOutput {
  * need fresh one, and the garbage collector would hold up every tenth. Of large frames one is enough to keep.
  */
 const SMALL_FRAME = 3 * DRAG_PROXY_LONG_EDGE ** 2;
-const sparesOf = (length: number) => (length <= SMALL_FRAME ? 2 : 1);
+/** A stage that bends the picture reads one of its own and writes another. */
+const OTHERS = 2;
+const sparesOf = (length: number) =>
+  length <= SMALL_FRAME ? STAGES.filter(({ cached }) => cached).length + OTHERS : 1;
 
 /**
  * The newest output of each cached stage and frame size of one session. Replaced frames become the memory of
