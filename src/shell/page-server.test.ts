@@ -59,6 +59,25 @@ test('a reloaded page is answered, and the last words of the one before are hear
   for (const socket of [late, reader, page]) socket.close();
 });
 
+test('a picture takes a road of its own once that is there, all else keeps its order', async () => {
+  const page = await connection('p');
+  const reader = await connection('p/reader');
+  const heard: string[] = [];
+  const hear = (road: string) => (message: Buffer) => heard.push(`${road} ${message.length}`);
+  reader.on('message', hear('all'));
+  const picture = Buffer.alloc(2 ** 21);
+  server.connection.send([picture], true);
+  await vi.waitFor(() => expect(heard).toEqual(['all 2097152']));
+  const second = await connection('p/large-reader');
+  second.on('message', hear('large'));
+  server.connection.send([picture], true);
+  server.connection.send([picture]);
+  server.connection.send([Buffer.alloc(9)], true);
+  await vi.waitFor(() => expect(heard).toHaveLength(4));
+  expect(heard.slice(1).filter((message) => message.startsWith('all'))).toEqual(['all 2097152', 'all 9']);
+  for (const socket of [second, reader, page]) socket.close();
+});
+
 test('a page that can still speak but hears nothing any more is lost', async () => {
   const lost = new Promise<void>((resolve) => server.onLost(resolve));
   const page = await connection('c');

@@ -7,6 +7,7 @@ import { dirname, join, sep } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { WebSocket } from 'ws';
+import { MIB } from '#shared/byte-units';
 import { joinBytes } from '#shared/join-bytes';
 import { contentTypeOf } from './content-types';
 import type { PageWish, ShellReply, StorageArea } from './page/messages';
@@ -44,8 +45,9 @@ export interface PageServer {
 interface ConnectedPage {
   address: string;
   socket: WebSocket;
-  reader: Reader | null;
-  /** Until its reader is there. */
+  /** By the ends of their addresses. */
+  readers: Map<string, Reader>;
+  /** Until its first reader is there. */
   unsent: Uint8Array[];
 }
 
@@ -56,6 +58,10 @@ interface Reader {
 
 /** Ends the address that a page's reader connects to. */
 const READER = '/reader';
+/** That of a second one, which comes a little later, for large messages that may be overtaken. */
+const LARGE_READER = '/large-reader';
+/** What is smaller holds nothing up. */
+const LARGE = MIB;
 
 const READER_SCRIPT = `onmessage = ({ data: [address, secret] }) => {
   const socket = new WebSocket(address, secret);
@@ -149,15 +155,16 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
       verifyClient: ({ req }: { req: IncomingMessage }) => isPage(req),
     }).on('connection', (socket, { url = '', socket: tcp }) => {
       socket.on('error', (error) => console.error('[shell] the page connection failed:', error));
-      if (!url.endsWith(READER)) takePage(url, socket);
+      const end = [READER, LARGE_READER].find((end) => url.endsWith(end));
+      if (!end) takePage(url, socket);
       // The page that it is for may have been left meanwhile.
-      else if (shown && url === shown.address + READER) takeReader(shown, { socket, tcp });
+      else if (shown && url === shown.address + end) takeReader(shown, end, { socket, tcp });
     });
   }
 
   function takePage(address: string, socket: WebSocket) {
     // One that was reloaded may be here before the connection that it had is closed, and has its last words.
-    const page: ConnectedPage = { address, socket, reader: null, unsent: [] };
+    const page: ConnectedPage = { address, socket, readers: new Map(), unsent: [] };
     shown = page;
     askedAt = -Infinity;
     socket.binaryType = 'arraybuffer';
@@ -174,9 +181,9 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
     pageConnected();
   }
 
-  function takeReader(page: ConnectedPage, reader: Reader) {
-    page.reader = reader;
-    for (const message of page.unsent.splice(0)) reader.socket.send(message);
+  function takeReader(page: ConnectedPage, end: string, reader: Reader) {
+    page.readers.set(end, reader);
+    if (end === READER) for (const message of page.unsent.splice(0)) reader.socket.send(message);
     // A page that hears no answers is as lost as one that is not heard.
     reader.socket.on('close', () => tellLossUnlessLeft(page));
   }
@@ -194,9 +201,12 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
     secret,
     connected,
     connection: {
-      send(parts) {
-        if (!shown?.reader) return void shown?.unsent.push(joinBytes(parts));
-        const { socket, tcp } = shown.reader;
+      send(parts, mayBeOvertaken = false) {
+        const isLarge = parts.reduce((sum, { byteLength }) => sum + byteLength, 0) > LARGE;
+        const large = mayBeOvertaken && isLarge ? shown?.readers.get(LARGE_READER) : undefined;
+        const reader = large ?? shown?.readers.get(READER);
+        if (!reader) return void shown?.unsent.push(joinBytes(parts));
+        const { socket, tcp } = reader;
         // One fragment for each part: nothing is copied together, and all leave in one write.
         tcp.cork();
         const last = parts.length - 1;
@@ -226,7 +236,7 @@ export async function startPageServer(page: string, schemes: Schemes): Promise<P
     },
     close() {
       hearLoss = () => {};
-      shown?.reader?.socket.terminate();
+      shown?.readers.forEach(({ socket }) => socket.terminate());
       shown?.socket.terminate();
       server.close();
       server.closeAllConnections();

@@ -96,7 +96,7 @@ export interface PageVisit {
 }
 
 export interface ShellWindow {
-  /** The binary road between the two processes: whole messages, in order. */
+  /** The binary road between the two processes: whole messages, in order but for those that may be overtaken. */
   readonly connection: ShellConnection;
   raise(): Promise<void>;
   /** Settles when the page and all that it begins with are there: what can wait leaves it the machine until then. */
@@ -106,8 +106,11 @@ export interface ShellWindow {
 }
 
 export interface ShellConnection {
-  /** The parts arrive as one message. They are not copied: the caller leaves them alone until they are there. */
-  send(parts: readonly Uint8Array[]): void;
+  /**
+   * The parts arrive as one message. They are not copied: the caller leaves them alone until they are there. What may be
+   * overtaken doesn't hold up the messages after it while it is on its way.
+   */
+  send(parts: readonly Uint8Array[], mayBeOvertaken?: boolean): void;
   onMessage(listener: (message: ArrayBuffer) => void): void;
 }
 

@@ -8,7 +8,8 @@ import { remoteFailureText } from './remote-failure';
 
 /** One end of a road for whole binary messages. */
 export interface BridgeConnection {
-  send(parts: readonly Uint8Array[]): void;
+  /** What may be overtaken holds nothing up that is sent after it. */
+  send(parts: readonly Uint8Array[], mayBeOvertaken?: boolean): void;
   onMessage(listener: (message: ArrayBuffer) => void): void;
 }
 
@@ -18,7 +19,8 @@ type Message =
   | ({ kind: 'failure'; id: number } & Failure)
   | { kind: 'push' | 'reply'; channel: string; payload: unknown };
 
-const send = (connection: BridgeConnection, message: Message) => connection.send(encodeMessage(message));
+const send = (connection: BridgeConnection, message: Message, mayBeOvertaken = false) =>
+  connection.send(encodeMessage(message), mayBeOvertaken);
 
 /** The main process's end. */
 export function serveConnection(registry: BridgeRegistry, connection: BridgeConnection): () => void {
@@ -29,7 +31,8 @@ export function serveConnection(registry: BridgeRegistry, connection: BridgeConn
   });
   async function answer(id: number, channel: string, args: unknown[]) {
     try {
-      send(connection, { kind: 'answer', id, value: await registry.answer(channel, args) });
+      const value = await registry.answer(channel, args);
+      send(connection, { kind: 'answer', id, value }, registry.answersPicture(channel));
     } catch (error) {
       send(connection, { kind: 'failure', id, ...failureOf(error) });
     }

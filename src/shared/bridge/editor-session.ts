@@ -11,7 +11,7 @@ import type {
   SentPreviewFrame,
 } from '../preview-session-types';
 import type { ProcessParams } from '../process-params';
-import { optional, request } from './entry';
+import { optional, picture, request } from './entry';
 
 // Frames follow each other with the same strokes; a file's steps hold many states of them.
 export const frameStrokes = createStrokeWay();
@@ -56,17 +56,19 @@ export const editorSession = {
     (mode: RawDenoiseMode, longEdge: number, previewSessionId?: string) => [mode, longEdge, previewSessionId],
   ),
 
-  renderPreview: request<SentPreviewFrame>()(
-    // A full frame tells all masks again.
-    (params: ProcessParams, renderRequest?: RenderRequest) => [
-      frameStrokes.pack(params, renderRequest?.previewPass === 'drag'),
-      renderRequest,
-    ],
-    (params, renderRequest) => [frameStrokes.read(params), renderRequest],
+  renderPreview: picture(
+    request<SentPreviewFrame>()(
+      // A full frame tells all masks again.
+      (params: ProcessParams, renderRequest?: RenderRequest) => [
+        frameStrokes.pack(params, renderRequest?.previewPass === 'drag'),
+        renderRequest,
+      ],
+      (params, renderRequest) => [frameStrokes.read(params), renderRequest],
+    ),
   ),
   /** The hand will work on another part of the open photo: its first frame needn't wait for that. */
   prepareHand: optional(request<void>()((shown: ShownPart) => [shown])),
-  renderOriginalPreview: request<PreviewFrame>()(() => []),
+  renderOriginalPreview: picture(request<PreviewFrame>()(() => [])),
   releaseHighResPreviewCaches: optional(request<ReleasedPreviewCaches>()(() => [])),
 
   /** Null when the photo has no edit; an edit that can't be read is a failure instead. */

@@ -15,6 +15,7 @@ export interface RequestEntry<
   result?: Result;
   channel?: string;
   optional?: true;
+  picture?: true;
 }
 
 export interface PushEntry<Payload = unknown> {
@@ -54,6 +55,9 @@ export function local<Call>(): LocalEntry<Call> {
 export function optional<E extends RequestEntry<never> | PushEntry>(entry: E): E & { optional: true } {
   return { ...entry, optional: true };
 }
+
+/** Its answer is one, and large: whatever else the page is sent may be there before it. */
+export const picture = <E extends RequestEntry<never>>(entry: E): E => ({ ...entry, picture: true });
 
 /** For a request whose channel is not its namespace and its own name. */
 export function via<Channel extends string, E extends RequestEntry<never>>(

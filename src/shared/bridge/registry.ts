@@ -10,6 +10,7 @@ export interface BridgeRegistry {
   /** For the transport. */
   served(): string[];
   answer(channel: string, args: unknown[]): Promise<unknown>;
+  answersPicture(channel: string): boolean;
   receiveReply(channel: string, payload: unknown): void;
   onPush(listener: (channel: string, payload: unknown) => void): () => void;
 }
@@ -44,6 +45,7 @@ export function createBridgeRegistry(): BridgeRegistry {
       if (!handler) throw new Error(`"${channel}" is not available in this version`);
       return handler(...(known.get(channel)?.unpack?.(...args) ?? args));
     },
+    answersPicture: (channel) => known.get(channel)?.picture ?? false,
     receiveReply(channel, payload) {
       if (channel === 'culling:eyeBlinkResult') {
         replyListeners.forEach((listener) => listener(payload as EyeBlinkReply));

@@ -22,11 +22,17 @@ export function connectToShell(secret: string): Shell {
     else socket.send(message);
   }
 
-  const reader = new Worker('/reader.js');
-  reader.addEventListener('message', ({ data }: MessageEvent<ArrayBuffer>) => {
-    if (hearMessage) hearMessage(data);
-    else unheard.push(data);
-  });
+  function openReader() {
+    const reader = new Worker('/reader.js');
+    reader.addEventListener('message', ({ data }: MessageEvent<ArrayBuffer>) => {
+      if (hearMessage) hearMessage(data);
+      else unheard.push(data);
+    });
+    return reader;
+  }
+  const reader = openReader();
+  // The first picture needn't wait for it.
+  addEventListener('load', () => openReader().postMessage([`${address}/large-reader`, secret]));
   socket.addEventListener('open', () => {
     reader.postMessage([`${address}/reader`, secret]);
     for (const message of unsent.splice(0)) socket.send(message);
