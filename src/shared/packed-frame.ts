@@ -1,4 +1,5 @@
 import { clamp } from './clamp';
+import { keepCompiled } from './keep-compiled';
 
 /**
  * A small RGBA frame in three eighths of its bytes: the brightness of each pixel, then the two colour differences
@@ -18,8 +19,7 @@ export const packedLength = (width: number, height: number) =>
 /** What a channel comes to; the index is 256 more than its value. */
 const clamped = Uint8Array.from({ length: 768 }, (_, index) => clamp(index - 256, 0, 255));
 
-/** Row by row, without functions of its own: the browser would compile them anew for many a first frame. */
-export function unpackFrame(packed: PackedFrame, width: number, height: number, into: Rgba): Rgba {
+export const unpackFrame = keepCompiled((packed: PackedFrame, width: number, height: number, into: Rgba) => {
   const pixels = new Uint32Array(into.buffer, into.byteOffset, width * height);
   const reds = width * height;
   const blues = reds + half(width) * half(height);
@@ -45,4 +45,4 @@ export function unpackFrame(packed: PackedFrame, width: number, height: number, 
     }
   }
   return into;
-}
+});

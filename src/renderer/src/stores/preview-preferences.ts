@@ -2,7 +2,7 @@ import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import type { HardwareProfile } from '#shared/hardware-gpu';
 import type { PreviewMemoryHealth } from '#shared/preview-memory-pressure';
-import { summarizeDurations } from '#shared/preview-perf-metrics';
+import { percentileMs } from '#shared/preview-perf-metrics';
 import {
   capForQualityMode,
   effectivePreviewCap,
@@ -254,7 +254,7 @@ export const usePreviewPreferencesStore = defineStore('previewPreferences', () =
 });
 
 const isDuration = (ms: number) => Number.isFinite(ms) && ms >= 0;
-const p95 = (durations: readonly number[]) => (durations.length ? summarizeDurations(durations).p95 : null);
+const p95 = (durations: readonly number[]) => (durations.length ? percentileMs(durations, 95) : null);
 
 function logMemoryPressure(health: PreviewMemoryHealth) {
   const { reasons, freeMemoryBytes, previewCacheBytes, cacheBudgetBytes } = health;
