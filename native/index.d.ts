@@ -282,6 +282,8 @@ export interface FacePatch {
   /** At most one for each pixel. */
   columns: number;
   rows: number;
+  /** The most stops by which light may change. */
+  range: number;
   /** Where there is skin; it covers the whole photo. */
   skin: MattePlane;
   /** The face's width. */

@@ -64,9 +64,9 @@ export const cutOutPeople = async (rgb, width, height, parts) => ({
 });
 
 /** From the cells that the engine filled, which lie in whole pixels of a frame. */
-const correctionOf = (data, { area, columns, rows }, width, height) => ({
+const correctionOf = (data, { area, columns, rows, range = CORRECTION_RANGE }, width, height) => ({
   data,
-  ...{ range: CORRECTION_RANGE, width: columns, height: rows },
+  ...{ range, width: columns, height: rows },
   area: {
     ...{ left: area.x / width, top: area.y / height },
     ...{ right: (area.x + area.width) / width, bottom: (area.y + area.height) / height },

@@ -405,6 +405,7 @@ std::vector<FacePatch> readFacePatches(const Napi::Value& value, int width, int 
     patch.skin = readPhotoPlane(record.Get("skin"), value.Env().Undefined(), width, height);
     if (!patch.skin) throw Napi::TypeError::New(value.Env(), "A patch without skin");
     patch.face = float(readNumber(record, "face"));
+    patch.range = float(readNumber(record, "range"));
     const auto numbers = [&](const char* name, size_t each) {
       const auto array = record.Get(name).As<Napi::Float32Array>();
       return std::vector<float>(array.Data(), array.Data() + array.ElementLength() / each * each);

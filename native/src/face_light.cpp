@@ -71,7 +71,7 @@ constexpr float toe = 0.002f;
 float stopsBetween(float from, float to) { return fastLog2((larger(to, 0) + toe) / (larger(from, 0) + toe)); }
 
 void store(const FacePatch& patch, size_t cell, int channel, float stops) {
-  patch.cells[3 * cell + channel] = int8_t(std::lround(limited(stops, -1, 1) * 127));
+  patch.cells[3 * cell + channel] = int8_t(std::lround(limited(stops / patch.range, -1, 1) * 127));
 }
 
 /** The mask is coarse: hair, cloth and shadows that reach into it are much darker than the skin around them. */
@@ -81,6 +81,33 @@ void dropWhatIsNoSkin(Sight& sight, float face) {
     const float isSkin = smoothStep(-1.7f, -0.9f, stopsBetween(level.values[i], luma.values[i]));
     sight.weight.values[i] = sight.place.values[i] * isSkin;
   }
+}
+
+/** In stops, as rough as the face is where it has a weight: what is white altogether shows hardly any pores. */
+Grid poresLike(const Grid& luma, const Grid& weights) {
+  const auto fineOf = [](const Grid& grid) {
+    const Grid small = blurred(grid, 1.5f), wide = blurred(grid, 4);
+    return each(grid, [&](size_t i) { return small.values[i] - wide.values[i]; });
+  };
+  const auto roughness = [&](const Grid& fine) {
+    float sum = 0, all = 1e-6f;
+    for (size_t i = 0; i < fine.values.size(); i++) {
+      // Hairs and the edges of features are no pores.
+      sum += weights.values[i] * smaller(std::abs(fine.values[i]), 0.1f);
+      all += weights.values[i];
+    }
+    return sum / all;
+  };
+  const Grid skin = fineOf(each(luma, [&](size_t i) { return fastLog2(larger(luma.values[i], 0) + toe); }));
+  uint32_t seed = 1;
+  Grid pores = fineOf(each(luma, [&](size_t) {
+    seed = seed * 1664525 + 1013904223;
+    return float(seed >> 8) / float(1 << 24);
+  }));
+  // Some of them shine through.
+  const float share = 0.6f * roughness(skin) / larger(roughness(pores), 1e-6f);
+  for (float& value : pores.values) value *= share;
+  return pores;
 }
 
 /**
@@ -96,9 +123,9 @@ void findShine(const FacePatch& patch, const Sight& sight) {
     return (of[0].values[i] - of[2].values[i]) / larger(lumaOf(of, i), toe);
   };
 
-  /** Stops above the level that are the face's own shape, and how much of the rest stays. */
-  constexpr float shape = 0.1f, left = 0.3f;
-  const float wide = 0.24f * patch.face;
+  /** Stops above the level that are the face's own shape. */
+  constexpr float shape = 0.1f;
+  const float wide = 0.27f * patch.face;
   const Grid luma = luminanceOf(sight.light), rough = blurredWithin(luma, sight.weight, wide);
   const Colours seen = blurredWithin(sight.light, sight.weight, 0.01f * patch.face);
   // A flash makes a whole forehead shine, which is no lighter than what lies around each place in it. It is whiter than
@@ -109,8 +136,8 @@ void findShine(const FacePatch& patch, const Sight& sight) {
     const Colours face = blurredWithin(sight.light, dull, 0.6f * patch.face);
     for (size_t i = 0; i < dull.values.size(); i++) {
       const float own = colourOf(face, i);
-      const float white = own > 0.1f ? smoothStep(0.17f, 0.3f, 1 - colourOf(seen, i) / own) : 0;
-      const float broad = white * smoothStep(0.1f, 0.4f, stopsBetween(lumaOf(face, i), lumaOf(seen, i)));
+      const float white = own > 0.1f ? smoothStep(0.12f, 0.25f, 1 - colourOf(seen, i) / own) : 0;
+      const float broad = white * smoothStep(0, 0.3f, stopsBetween(lumaOf(face, i), lumaOf(seen, i)));
       const float small = smoothStep(0.15f, 0.5f, stopsBetween(rough.values[i], luma.values[i]));
       dull.values[i] = sight.weight.values[i] * (1 - 0.98f * larger(small, broad));
     }
@@ -121,26 +148,38 @@ void findShine(const FacePatch& patch, const Sight& sight) {
     const Colours beside = blurredWithin(sight.light, dull, radius);
     const Grid isDull = blurredWithin(dull, sight.weight, radius);
     for (size_t i = 0; i < dull.values.size(); i++) {
-      const float share = smoothStep(0.2f, 0.7f, isDull.values[i]);
+      const float share = smoothStep(0.4f, 0.9f, isDull.values[i]);
       for (int c = 0; c < 3; c++) level[c].values[i] += (beside[c].values[i] - level[c].values[i]) * share;
     }
   }
-  Grid less(patch.columns, patch.rows);
+  Grid less(patch.columns, patch.rows), left = less, lit = less;
   for (size_t i = 0; i < luma.values.size(); i++) {
     const float levelLuma = lumaOf(level, i), seenLuma = lumaOf(seen, i);
     // In a picture without colour, all that is light counts.
     const float own = colourOf(level, i);
-    const float white = own > 0.1f ? smoothStep(0.04f, 0.3f, 1 - colourOf(seen, i) / own) : 1;
-    less.values[i] = larger(stopsBetween(levelLuma, seenLuma) - shape, 0) * (1 - left) * white;
+    const float white = own > 0.1f ? 1 - colourOf(seen, i) / own : 1;
+    // What is hardly whiter is mostly a face in the light, which would get flat.
+    const float share = (0.6f + 0.3f * smoothStep(0.2f, 0.5f, white)) * smoothStep(0.04f, 0.25f, white);
+    less.values[i] = larger(stopsBetween(levelLuma, seenLuma) - shape, 0) * share;
+    left.values[i] = seenLuma * fastExp2(-less.values[i]);
+    lit.values[i] = sight.weight.values[i] * (1.01f - smoothStep(0.25f, 0.4f, white));
+  }
+  // On a cheek in the light it leaves no dark spot either.
+  left = blurredWithin(left, lit, 0.12f * patch.face);
+  for (size_t i = 0; i < luma.values.size(); i++) {
+    const float most = stopsBetween(left.values[i], lumaOf(seen, i)) - 0.6f * shape;
+    less.values[i] = larger(smaller(less.values[i], most), 0);
   }
   less = blurredWithin(less, sight.weight, 0.03f * patch.face);
+  const Grid pores = poresLike(luma, dull);
   for (size_t i = 0; i < luma.values.size(); i++) {
     const float above = stopsBetween(lumaOf(level, i), lumaOf(seen, i)), down = less.values[i];
     // Darker without its colour, white would be grey.
     const float ownColour = 0.95f * smoothStep(0, 0.2f, down);
+    const float pore = pores.values[i] * smoothStep(0.75f, 0.95f, seen[1].values[i]);
     for (int c = 0; c < 3; c++) {
       const float toLevel = stopsBetween(seen[c].values[i], level[c].values[i]) + above;
-      store(patch, i, c, sight.weight.values[i] * (ownColour * toLevel - down));
+      store(patch, i, c, sight.weight.values[i] * (ownColour * toLevel - down + pore));
     }
   }
 }

@@ -26,8 +26,9 @@ struct FacePatch : CellArea {
     float x, y, radiusX, radiusY, cosine, sine;
   };
   std::vector<Ellipse> eyes{};
-  /** Three for each cell; 127 stands for one stop. */
+  /** Three for each cell; 127 stands for `range` stops. */
   int8_t* cells = nullptr;
+  float range = 1;
 };
 
 /** Finds what the tool changes in each patch. The frame has `width` pixels a row, of three floats. */

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { FaceGeom } from '#shared/face-geom';
+import { linearFromSrgb, srgbFromLinear } from '#shared/srgb';
 import { applyEdit } from './stages/apply-edit';
 import { applyFaceFix, buildFacialFeatureMask } from './face-fix';
 import { withoutFeatures } from './findings/bare-skin';
@@ -82,6 +83,8 @@ describe('face fix', () => {
     ...{ 263: [0.62, 0.4], 362: [0.53, 0.4], 386: [0.575, 0.38], 374: [0.575, 0.42] },
     ...{ 61: [0.42, 0.65], 291: [0.58, 0.65], 98: [0.46, 0.55], 327: [0.54, 0.55] },
     ...{ 10: [0.5, 0.2], 152: [0.5, 0.85], 234: [0.3, 0.5], 454: [0.7, 0.5] },
+    ...brow(BROWS[0], 0.38, 0.47),
+    ...brow(BROWS[1], 0.62, 0.53),
   });
   const skin = { data: new Float32Array(60 * 60).fill(1), width: 60, height: 60 };
   const withDisc = (around: number[], colour: number[], x: number, y: number, radius: number) =>
@@ -119,6 +122,26 @@ describe('face fix', () => {
     const [spot, beside] = [colourAt(fixed, 198, 165)[1], colourAt(fixed, 198, 178)[1]];
     expect(spot).toBeLessThan(0.7);
     expect(spot).toBeGreaterThan(beside);
+  });
+
+  test('the broad shine of a flash leaves a forehead in the colour of the skin around it, and its brows alone', () => {
+    const linear = SKIN.map(linearFromSrgb);
+    const shining = withDisc(SKIN, SKIN, 0, 0, 0).map((_, i) => {
+      const [x, y] = [Math.floor(i / 3) % SIZE, Math.floor(i / 3 / SIZE)];
+      const away = Math.hypot((x - 150) / 30, (y - 76) / 14) ** 4;
+      return srgbFromLinear(Math.min(1, linear[i % 3] + 0.7 / (1 + away)));
+    });
+    const hair = [0.2, 0.14, 0.1];
+    for (let x = 118; x < 138; x++) shining.set(hair, 3 * (SIZE * 102 + x));
+    const fixed = fix(shining, 1, 0);
+    for (const x of [130, 150, 170]) {
+      const [red, green, blue] = colourAt(fixed, x, 76);
+      expect(colourAt(shining, x, 76)[2]).toBeGreaterThan(0.8);
+      expect(green).toBeLessThan(SKIN[1] + 0.12);
+      expect(green).toBeGreaterThan(SKIN[1] - 0.02);
+      expect(red - blue).toBeGreaterThan(0.7 * (SKIN[0] - SKIN[2]));
+    }
+    expect(colourAt(fixed, 128, 102)).toEqual(hair.map((value) => expect.closeTo(value, 2)));
   });
 
   test('dark circles get lighter, and come close to the skin around them', () => {

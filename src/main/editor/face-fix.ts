@@ -61,6 +61,9 @@ const INFER_EDGE = 512;
 /** Of the face's longer side. */
 const MARGIN = 0.08;
 
+/** In stops. White light is that much bluer than dark skin. */
+const RANGES: Record<FaceTool, number> = { shine: 3, darkCircles: 1, neck: 1 };
+
 /** Takes shine and dark circles off the faces of one frame, or answers the very buffer given. */
 export function applyFaceFix(
   rgb: Float32Array,
@@ -93,7 +96,7 @@ export function facePatches(
   frame: Size,
 ): FacePatch[] {
   return faces.flatMap((face) => {
-    const bounds = tool === 'neck' ? boundsOfNeck(face) : boundsOfFace(face);
+    const bounds = tool === 'neck' ? boundsOfNeck(face) : boundsOfFace(face, tool === 'shine');
     const x = clamp(Math.floor(bounds.left), 0, frame.width);
     const y = clamp(Math.floor(bounds.top), 0, frame.height);
     const area = {
@@ -107,7 +110,7 @@ export function facePatches(
     const rows = Math.round(area.height * scale);
     const cell = (point: Point) => [(point.x - x) * scale, (point.y - y) * scale];
     return {
-      ...{ area, columns, rows, skin, face: face.width * scale },
+      ...{ area, columns, rows, skin, face: face.width * scale, range: RANGES[tool] },
       marks: Float32Array.from(
         [...marksOf(tool, face), ...marksOfOthers(tool, face, faces)].flatMap(([from, to, core, reach]) => [
           ...cell(from),
@@ -134,17 +137,25 @@ export function facePatches(
 
 type Mark = [from: Point, to: Point, core: number, reach: number];
 
-function marksOf(tool: FaceTool, { eyes, mouth, nostrils, width }: FaceSketch): Mark[] {
+function marksOf(tool: FaceTool, { eyes, brows, mouth, nostrils, width }: FaceSketch): Mark[] {
   if (tool === 'neck') return [];
   const eyeWidth = Math.max(...eyes.map(({ outer, inner }) => distance(outer, inner)));
   // Dark circles begin at the very lid.
   const [core, reach] = tool === 'shine' ? [0.18, 0.36] : [0.12, 0.24];
   const mouthWidth = distance(...mouth);
-  return [
+  const marks = [
     ...eyes.map(({ outer, inner }): Mark => [outer, inner, core * eyeWidth, reach * eyeWidth]),
-    [...mouth, 0.2 * mouthWidth, 0.4 * mouthWidth],
+    [...mouth, 0.2 * mouthWidth, 0.4 * mouthWidth] as Mark,
     ...nostrils.map((wing): Mark => [wing, wing, 0.025 * width, 0.07 * width]),
   ];
+  if (tool === 'darkCircles') return marks;
+  return brows.reduce((all, { line, reach: hairs }, index) => {
+    const { outer, inner } = eyes[index];
+    const brow = line.slice(1).map((to, at): Mark => [line[at], to, 0.7 * hairs, 1.5 * hairs]);
+    // Lids have a colour of their own.
+    const lid = [between(outer, line[0]), between(inner, line.at(-1)!)] as const;
+    return [...all, ...brow, [...lid, 0.18 * eyeWidth, 0.3 * eyeWidth]];
+  }, marks);
 }
 
 /** Each place is changed for one face alone. */
@@ -157,14 +168,22 @@ const marksOfOthers = (tool: FaceTool, face: FaceSketch, faces: readonly FaceSke
       return [centre, centre, 0.4 * other.width, 0.7 * other.width];
     });
 
-function boundsOfFace({ left, top, right, bottom }: FaceSketch) {
+/** A mesh ends below the hairline. */
+function boundsOfFace({ left, top, right, bottom, eyes, chin }: FaceSketch, withForehead: boolean) {
   const margin = MARGIN * Math.max(right - left, bottom - top);
-  return { left: left - margin, top: top - margin, right: right + margin, bottom: bottom + margin };
+  const crown = between(chin, middleOf(eyes), withForehead ? 2 : 1);
+  return {
+    ...{ left: Math.min(left, crown.x) - margin, top: Math.min(top, crown.y) - margin },
+    ...{ right: Math.max(right, crown.x) + margin, bottom: Math.max(bottom, crown.y) + margin },
+  };
 }
+
+const middleOf = ([one, other]: FaceSketch['eyes']) =>
+  between(between(one.outer, one.inner), between(other.outer, other.inner));
 
 /** A square that begins at the jaw, on whichever side of the face that lies. */
 function boundsOfNeck({ chin, eyes, width }: FaceSketch) {
-  const brow = between(between(eyes[0].outer, eyes[0].inner), between(eyes[1].outer, eyes[1].inner));
+  const brow = middleOf(eyes);
   const length = distance(brow, chin) || 1;
   const centre = between(brow, chin, 1 + (0.45 * width) / length);
   const half = 0.8 * width;

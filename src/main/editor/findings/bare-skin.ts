@@ -2,6 +2,7 @@ import { refineMask } from '#pellux-native';
 import type { FaceBox } from '#shared/face-box';
 import type { FaceGeom } from '#shared/face-geom';
 import type { SkinAlphaGridLike } from '#shared/matte-types';
+import type { RgbFrame } from '#shared/pixel-frames';
 import { runModelTask } from '../../ai/model-process';
 import { buildFacialFeatureMask, hasMesh } from '../face-fix';
 import { skinRetouchOnnxPath } from '../skin-retouch-model';
@@ -27,15 +28,20 @@ export function withoutFeatures(
 /** Fine enough for a collar, a strand of hair or the edge of a lip. */
 const LONG_EDGE = 1024;
 
+/** The grid with the photo's own edges. */
+export async function refineSkin(photo: RgbFrame, skin: SkinAlphaGridLike): Promise<SkinAlphaGridLike> {
+  const { rgb, width, height } = await fitFrame(photo, LONG_EDGE);
+  return refineMask(rgb, width, height, skin);
+}
+
 export const bareSkin: Finder<'bareSkin'> = {
   from: ['skin', 'faces', 'faceBoxes'],
   async find(photo, { skin, faces, faceBoxes }) {
     if (skin === undefined) throw new Error('skin is not known');
     if (!skin) return null;
-    const { rgb, width, height } = await fitFrame(photo, LONG_EDGE);
     const without = (grid: SkinAlphaGridLike) => withoutFeatures(grid, faces ?? [], faceBoxes ?? []);
     // Where lips or eyes have nearly the colour of skin, the finer mask takes them in again.
-    return without(await refineMask(rgb, width, height, without(skin)));
+    return without(await refineSkin(photo, without(skin)));
   },
 };
 

@@ -2,9 +2,12 @@ import { findFaceLight, type FaceTool } from '#pellux-native';
 import { FACE_OVAL } from '#shared/face-geom';
 import type { Findings } from '#shared/findings';
 import type { LightCorrection } from '#shared/light-correction';
-import type { SkinAlphaGridLike } from '#shared/matte-types';
+import type { MattePlane, SkinAlphaGridLike } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
+import { planeValueAt } from '#shared/plane-value';
+import { smoothstep } from '#shared/ramps';
 import { facePatches, hasMesh } from '../face-fix';
+import { refineSkin } from './bare-skin';
 import { boxesWithoutMesh, keepOff, meshPoints, type Feature } from './face-features';
 import { sketchOfBox, sketchOfMesh } from './face-sketch';
 import type { Finder } from './finder';
@@ -28,9 +31,13 @@ async function find(
 
 export const shine: Finder<'shine'> = {
   detailed: true,
-  from: ['bareSkin', 'faces', 'faceBoxes'],
-  // A white collar looks like shine.
-  find: (photo, known) => find('shine', photo, known.bareSkin && onFaces(known.bareSkin, known), known),
+  from: ['skin', 'parts', 'faces', 'faceBoxes'],
+  async find(photo, known) {
+    // A white collar looks like shine.
+    const skin = known.skin && onFaces(await refineSkin(photo, known.skin), known);
+    if (skin && known.parts) leaveOutHair(skin, known.parts.hair);
+    return find('shine', photo, skin, known);
+  },
 };
 
 export const darkCircles: Finder<'darkCircles'> = {
@@ -52,15 +59,29 @@ function onFaces(skin: SkinAlphaGridLike, known: Findings): SkinAlphaGridLike {
   return { data, ...size };
 }
 
+/** White hair looks like shine too. */
+function leaveOutHair({ data, width, height }: SkinAlphaGridLike, hair: MattePlane) {
+  for (let row = 0, cell = 0; row < height; row++) {
+    for (let column = 0; column < width; column++, cell++) {
+      if (data[cell] === 0) continue;
+      const isHair = planeValueAt(hair, (column + 0.5) / width, (row + 0.5) / height);
+      data[cell] *= 1 - smoothstep(0.1, 0.5, isHair);
+    }
+  }
+}
+
 function withoutFaces({ data, width, height }: SkinAlphaGridLike, { faces, faceBoxes }: Findings) {
   const size = { width, height };
   const meshes = (faces ?? []).filter(hasMesh);
   const outlines = [
-    ...meshes.map((face): Feature => ({
-      path: meshPoints(face, size, FACE_OVAL),
-      closed: true,
-      reach: 0.08 * face.width * width,
-    })),
+    ...meshes.flatMap((face): Feature[] => {
+      const wide = face.width * width;
+      return [
+        { path: meshPoints(face, size, FACE_OVAL), closed: true, reach: 0.08 * wide },
+        // A mesh ends below the hairline.
+        { path: meshPoints(face, size, [54, 10, 284]), core: 0.1 * wide, reach: 0.25 * wide },
+      ];
+    }),
     ...boxesWithoutMesh(faceBoxes ?? [], meshes).map(({ left, top, right, bottom }): Feature => {
       const [x, y] = [((left + right) / 2) * width, ((top + bottom) / 2) * height];
       const reach = ((right - left) / 2) * width;

@@ -12,6 +12,8 @@ export interface FaceSketch {
   /** From one side of the face to the other. */
   width: number;
   eyes: { outer: Point; inner: Point; below: Point }[];
+  /** Each as a line through its hairs, and how far these reach beside it. */
+  brows: { line: Point[]; reach: number }[];
   mouth: [Point, Point];
   nostrils: Point[];
   chin: Point;
@@ -20,6 +22,11 @@ export interface FaceSketch {
 const EYES = [
   [33, 133, 145],
   [263, 362, 374],
+];
+/** Upper and lower edge from the outer end to the inner one. */
+const BROWS = [
+  [70, 46, 105, 52, 107, 55],
+  [300, 276, 334, 282, 336, 285],
 ];
 const MOUTH = [61, 291];
 const NOSTRILS = [98, 327];
@@ -36,6 +43,13 @@ export function sketchOfMesh(face: FaceGeom, photo: Size): FaceSketch {
     eyes: EYES.map((indices) => {
       const [outer, inner, below] = at(...indices);
       return { outer, inner, below };
+    }),
+    brows: BROWS.map((indices) => {
+      const [outer, underOuter, top, bottom, inner, underInner] = at(...indices);
+      return {
+        line: [between(outer, underOuter), between(top, bottom), between(inner, underInner)],
+        reach: distance(top, bottom) / 2,
+      };
     }),
     mouth: [mouth, other],
     nostrils: at(...NOSTRILS),
@@ -67,6 +81,10 @@ export function sketchOfBox({ landmarks, ...box }: FaceBox, photo: Size): FaceSk
       outer: move(eye, -0.22, 0),
       inner: move(eye, 0.22, 0),
       below: move(eye, 0, 0.07),
+    })),
+    brows: [right, left].map((eye) => ({
+      line: [-0.25, 0.25].map((across) => move(eye, across, -0.33)),
+      reach: 0.08 * unit,
     })),
     mouth,
     nostrils: [place(landmarks.noseTip)],
