@@ -78,15 +78,22 @@ test('a picture takes a road of its own once that is there, all else keeps its o
   for (const socket of [second, reader, page]) socket.close();
 });
 
-test('a page that can still speak but hears nothing any more is lost', async () => {
-  const lost = new Promise<void>((resolve) => server.onLost(resolve));
-  const page = await connection('c');
-  const reader = await connection('c/reader');
-  reader.terminate();
-  await lost;
-  expect(page.readyState).toBe(WebSocket.OPEN);
-  page.close();
-});
+test.each(['reader', 'large-reader'])(
+  'a page that can still speak but has lost its %s is lost',
+  async (broken) => {
+    const lost = new Promise<void>((resolve) => server.onLost(resolve));
+    const name = `without-${broken}`;
+    const page = await connection(name);
+    const readers = {
+      reader: await connection(`${name}/reader`),
+      'large-reader': await connection(`${name}/large-reader`),
+    };
+    readers[broken as keyof typeof readers].terminate();
+    await lost;
+    expect(page.readyState).toBe(WebSocket.OPEN);
+    for (const socket of [page, ...Object.values(readers)]) socket.close();
+  },
+);
 
 test('another program that asks for the page keeps no loss from being told', async () => {
   const hearLoss = vi.fn();

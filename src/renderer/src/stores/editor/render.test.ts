@@ -78,17 +78,19 @@ test('the part on screen follows the hand alone, over a whole frame of its own p
   expect(renders[0].request).not.toHaveProperty('view');
 });
 
-test('the hand does not wait for a full frame on its way', async () => {
+test('the hand does not wait for a full frame on its way, which never shows once it comes', async () => {
   const { editor, main, pass, shown } = await withOpenPhoto();
   main.renderMs = 1000;
   void editor.patchParams({ exposure: 0.1 });
   await pass(100);
   main.renderMs = 8;
   editor.setParam('exposure', 0.5);
-  await pass(10);
-  expect(shown()?.exposure).toBe(0.5);
-  await pass(2000);
-  expect(shown()?.exposure).toBe(0.5);
+  const seen = new Set<unknown>();
+  for (let waited = 0; waited < 2000; waited += 10) {
+    await pass(10);
+    seen.add(shown()?.exposure);
+  }
+  expect([...seen]).toEqual([0.5]);
   expect(editor).toMatchObject({ status: 'ready', lastPresentedPreviewPass: 'settle', previewStale: false });
 });
 
