@@ -49,23 +49,12 @@ export function colourOf(rgb: Float32Array): number {
 
 /** Looks at the corrected photo. */
 export function finishFor(seen: RgbFrame, boxes: readonly FaceBox[]): Finish {
-  // A close and a wide photo of one scene have their middle in common.
-  const { rgb, width, height } = middleOf(seen);
-  const lumas = Float32Array.from({ length: width * height }, (_, i) =>
-    jpegLuma(rgb[3 * i], rgb[3 * i + 1], rgb[3 * i + 2]),
-  );
-  const mean = lumas.reduce((sum, luma) => sum + luma, 0) / lumas.length;
-  const isEnded = (_: number, i: number) => Math.max(rgb[3 * i], rgb[3 * i + 1], rgb[3 * i + 2]) > 0.985;
-  const ended = lumas.filter(isEnded).length / lumas.length;
-  lumas.sort();
-  const at = (share: number) => lumas[Math.floor(share * (lumas.length - 1))];
-  const colourful = colourOf(rgb);
-  const inColour = ramp(0.01, 0.05, colourful);
+  const { mean, lost, at } = lightIn(seen);
+  const colourful = colourOf(seen.rgb);
   // A night is meant to be dark.
   const day = ramp(0.08, 0.22, mean);
-  // Much has lost its detail or is near it, and there is hardly a shadow. A white ground has nothing near its white.
-  const near = lumas.filter((luma) => luma > 0.7 && luma < 0.97).length / lumas.length;
-  const tooBright = ramp(0.05, 0.4, ended) * ramp(0.15, 0.45, at(0.25)) * ramp(0.02, 0.25, near);
+  // In a dark picture, a window or the sky may well be white.
+  const tooBright = lost ** 0.7 * ramp(0.3, 0.6, mean);
 
   const faces = boxes.map((box) => seeFace(seen, box)).filter(({ weight }) => weight > 0);
   const weight = faces.reduce((sum, face) => sum + face.weight, 0);
@@ -74,25 +63,26 @@ export function finishFor(seen: RgbFrame, boxes: readonly FaceBox[]): Finish {
   const isDimRoom = ramp(0.6, 0.35, mean);
   const face = (key: keyof Face) =>
     faces.reduce((sum, { [key]: value, weight: share }) => sum + value * share, 0) / (weight || 1);
+  // Before a grey wall, a face alone may have colour.
+  const inColour = Math.max(ramp(0.01, 0.05, colourful), people * ramp(0.1, 0.25, face('strength')));
 
-  const forFrame = (1 - tooBright) * between(FRAME_LIGHT, mean) - 0.08 * tooBright;
-  let gamma = gammaFor(0.45, forFrame);
+  let gamma = gammaFor(0.45, between(FRAME_LIGHT, mean) - 0.22 * tooBright);
   if (people > 0) {
     const luma = clamp(face('luma'), 0.2, 0.85);
     const more =
       between(FACE_LIGHT, luma) + 0.035 * isDimRoom * face('dim') - 0.1 * ramp(0.05, 0.7, face('ended'));
-    const forFaces = more - tooBright * (0.03 + 0.6 * Math.max(0, more));
     // Fair skin in good light is no fault.
-    const most = 1.06 + 0.6 * ramp(0.05, 0.4, face('ended'));
-    gamma += people * (Math.min(most, gammaFor(luma, forFaces)) - gamma);
+    const most = 1.02 + 0.6 * ramp(0.05, 0.4, face('ended'));
+    const forFaces = Math.min(most, gammaFor(luma, more - 0.1 * tooBright));
+    gamma += people * (0.8 + 0.2 * isDimRoom * face('dim')) * (forFaces - gamma);
   }
-  const contrast = (0.05 + 0.12 * ramp(0.95, 0.65, at(0.95) - at(0.05))) * day * (0.4 + 0.6 * inColour);
+  const contrast = (0.07 + 0.1 * ramp(1.1, 0.5, at(0.99) - at(0.01))) * day * (0.4 + 0.6 * inColour);
   return {
     // Black and white has its tones for a reason.
     gamma: 1 + (gamma - 1) * (0.4 + 0.6 * inColour),
-    veil: 0.7 * clamp(at(0.01) - 0.03, 0, 0.06) * day,
+    veil: 0.5 * clamp(at(0.0005) - 0.01, 0, 0.08) * ramp(0.08, 0.4, mean),
     // More light above would bleach a bright photo.
-    contrast: [0.8 * contrast * ramp(1.3, 1, gamma), contrast * ramp(0.75, 0.5, mean) * (1 - tooBright)],
+    contrast: [0.8 * contrast * ramp(1.3, 1, gamma), contrast * ramp(0.8, 0.4, mean) * (1 - tooBright)],
     colour: (0.08 + 0.11 * ramp(0.4, 0.2, colourful) + 0.25 * ramp(0.2, 0.08, colourful)) * inColour,
     skin: {
       hue: face('hue'),
@@ -101,6 +91,27 @@ export function finishFor(seen: RgbFrame, boxes: readonly FaceBox[]): Finish {
       share: people * inColour,
     },
   };
+}
+
+const LEVELS = 1024;
+
+function lightIn({ rgb }: RgbFrame) {
+  const pixels = rgb.length / 3;
+  const levels = new Uint32Array(LEVELS);
+  let [sum, lost] = [0, 0];
+  for (let i = 0; i < rgb.length; i += 3) {
+    const [r, g, b] = [rgb[i], rgb[i + 1], rgb[i + 2]];
+    const luma = jpegLuma(r, g, b);
+    sum += luma;
+    // A red flower ends one channel, and has not lost its light.
+    if (Math.max(r, g, b) > 0.985) lost += ramp(0.3, 0.7, luma);
+    levels[Math.min(LEVELS - 1, Math.floor(luma * LEVELS))]++;
+  }
+  const at = (share: number) => {
+    let left = share * pixels;
+    return levels.findIndex((count) => (left -= count) < 0) / LEVELS;
+  };
+  return { mean: sum / pixels, lost: lost / pixels, at };
 }
 
 type Steps = readonly (readonly [luma: number, more: number])[];
@@ -128,21 +139,16 @@ function between(steps: Steps, luma: number): number {
   return a + ((b - a) * (luma - from)) / (to - from);
 }
 
-function middleOf({ rgb, width, height }: RgbFrame): RgbFrame {
-  const [left, top] = [Math.floor(MARGIN * width), Math.floor(MARGIN * height)];
-  const middle = { width: width - 2 * left, height: height - 2 * top };
-  const part = new Float32Array(3 * middle.width * middle.height);
-  for (let row = 0; row < middle.height; row++) {
-    const from = 3 * ((row + top) * width + left);
-    part.set(rgb.subarray(from, from + 3 * middle.width), 3 * row * middle.width);
-  }
-  return { rgb: part, ...middle };
-}
-
 const gammaFor = (luma: number, more: number) => Math.log(luma + more) / Math.log(luma);
 
-/** Feet and flowers look like faces now and then, though never surely. */
-export const suretyOf = ({ score }: FaceBox) => ramp(0.73, 0.84, score);
+/**
+ * Feet and flowers look like faces now and then, though never surely, nor large; a close-up is a little strange to the
+ * detector. What it finds in one frame of a burst and not in the next must count for little.
+ */
+export function suretyOf({ left, top, right, bottom, score }: FaceBox): number {
+  const closeUp = 0.12 * ramp(0.04, 0.12, (right - left) * (bottom - top));
+  return ramp(0.6 - closeUp, 0.92 - closeUp, score);
+}
 
 /** The middle of the face, without hair and ground. */
 function seeFace({ rgb, width, height }: RgbFrame, box: FaceBox): Face {
@@ -179,7 +185,7 @@ function seeFace({ rgb, width, height }: RgbFrame, box: FaceBox): Face {
     hue: hueOf(red, green, blue),
     strength: high > 0 ? (high - low) / high : 0,
     // No skin is as colourful as a flower.
-    weight: suretyOf(box) * ramp(0.0008, 0.01, size) * ramp(0.9, 0.75, high > 0 ? 1 - low / high : 0),
+    weight: suretyOf(box) * ramp(0.0004, 0.005, size) * ramp(0.9, 0.75, high > 0 ? 1 - low / high : 0),
   };
 }
 
@@ -191,9 +197,6 @@ function hueOf(r: number, g: number, b: number): number {
   if (high === r) return (60 * (g - b)) / colour;
   return high === g ? 120 + (60 * (b - r)) / colour : 240 + (60 * (r - g)) / colour;
 }
-
-/** Of each side. */
-const MARGIN = 0.12;
 
 /** What the finish makes of each colour of a table. */
 export function finishTable(table: Float32Array, finish: Finish): Float32Array {

@@ -178,6 +178,12 @@ describe('a good portrait', async () => {
       const mended = await finish(bright);
       expect(light(bright) - light(mended)).toBeGreaterThan(0.03);
       expect(strength(mended)).toBeGreaterThan(strength(bright));
+
+      // The suit alone: without a face, and with much black.
+      const top = Math.floor(0.4 * height);
+      const suit = { rgb: bright.slice(3 * top * width), width, height: height - top };
+      const noLighter = await applyAutoColor(await predictAutoColor(suit), suit);
+      expect(light(noLighter) - light(suit.rgb)).toBeLessThan(0.002);
     }
   });
 
