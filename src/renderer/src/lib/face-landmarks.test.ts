@@ -10,6 +10,8 @@ import { turnBack, turnRect } from './turned-photo';
 const seen = vi.hoisted(() => ({
   whole: [] as NormRect[],
   parts: [] as NormRect[],
+  /** Only if they are shown to the models from the other side. */
+  mirrored: [] as NormRect[],
   person: null as MattePlane | null,
   /** More of them in the whole picture, with all their points. */
   meshes: [] as Float32Array[],
@@ -24,12 +26,13 @@ vi.mock('./portrait-vision', () => ({
     { width, height }: ImageData,
     turn: Rotation,
     parts?: NormRect[],
+    mirrored = false,
   ) => {
     if (task === 'personMask') return seen.person;
     if (!parts) return [[...seen.whole.map(meshOf), ...seen.meshes]];
     const [across, down] = turn % 180 === 0 ? [width, height] : [height, width];
     return parts.map((part) =>
-      seen.parts.map((face) =>
+      (mirrored ? seen.mirrored : seen.parts).map((face) =>
         meshOf({
           left: (face.left * across - part.left) / (part.right - part.left),
           right: (face.right * across - part.left) / (part.right - part.left),
@@ -52,17 +55,19 @@ const at = (x: number, y: number, size = 0.1): NormRect => ({
 function look({
   whole = [],
   parts = [],
+  mirrored = [],
   boxes = parts,
   person = null,
   turn = 0,
 }: {
   whole?: NormRect[];
   parts?: NormRect[];
+  mirrored?: NormRect[];
   boxes?: NormRect[] | Error;
   person?: MattePlane | null;
   turn?: Rotation;
 }) {
-  Object.assign(seen, { whole, parts, person });
+  Object.assign(seen, { whole, parts, mirrored, person });
   const detectFaceBoxes = async () => {
     if (boxes instanceof Error) throw boxes;
     return boxes.map((box) => ({ ...box, ...turnRect(box, turnBack(turn)) }));
@@ -115,6 +120,13 @@ test('where nobody is found, heads are looked for on top of a person', async () 
   const person = { data: new Float32Array([0, 1, 1, 0]).fill(1, 1, 3), width: 2, height: 2 };
   expect(await look({ parts: [at(0.5, 0.2, 0.3)], boxes: [], person })).toHaveLength(1);
   expect(await look({ parts: [at(0.5, 0.2, 0.3)], boxes: [] })).toEqual([]);
+});
+
+test('who is seen from the other side only is found, unless the detector itself is in doubt', async () => {
+  const [front, profile, petals] = [0.2, 0.5, 0.8].map((x) => at(x, 0.5, 0.12 - x / 10));
+  const boxes = [front, { ...profile, score: 0.8 }, { ...petals, score: 0.65 }];
+  const faces = await look({ parts: [front], mirrored: [profile, petals], boxes });
+  expect(places(faces).map(([x]) => x)).toEqual([0.2, 0.5]);
 });
 
 test('in a photo that lies on its side, faces are found upright and kept where they are', async () => {

@@ -51,10 +51,10 @@ async function boxesIn(previewSessionId: string | null): Promise<readonly FaceBo
 }
 
 /** Less sure ones may be flowers. */
-const SURE_SCORE = 0.75;
+const isSure = ({ score }: FaceBox) => score >= 0.75;
 
 function turnOfBoxes(boxes: readonly FaceBox[], { width, height }: Size): Rotation | null {
-  const sure = boxes.filter(({ landmarks, score }) => landmarks && score >= SURE_SCORE);
+  const sure = boxes.filter((box) => box.landmarks && isSure(box));
   return sure.length > 0 ? turnToUpright(sure, width / height) : null;
 }
 
@@ -98,13 +98,13 @@ function isFaceShaped(flat: Float32Array, width: number, height: number): boolea
 const turnedSize = ({ width, height }: ImageData, turn: Rotation) =>
   turn % 180 === 0 ? ([width, height] as const) : ([height, width] as const);
 
-async function findInBoxes(photo: ImageData, turn: Rotation, boxes: readonly NormRect[]) {
+async function findInBoxes(photo: ImageData, turn: Rotation, boxes: readonly FaceBox[]) {
   if (boxes.length === 0) return [];
-  const faces = await refineBoxes(
-    photo,
-    turn,
-    boxes.map((box) => turnRect(box, turn)),
-  );
+  const places = boxes.map((box) => turnRect(box, turn));
+  const seen = await meshesIn(photo, turn, places);
+  // Of people in profile, the model knows many from one side only.
+  const missed = places.filter((_, index) => !seen[index] && isSure(boxes[index]));
+  const faces = eachOnce([...seen, ...(await meshesIn(photo, turn, missed, { mirrored: true }))]);
   if (faces.length > 0) {
     console.info(`[face-landmarks] SCRFD+ROI refined ${faces.length}/${boxes.length} face(s)`);
   } else {
@@ -128,27 +128,37 @@ async function findByPerson(photo: ImageData, turn: Rotation): Promise<FaceGeom[
   }
 }
 
-/** Looks closer, at the preview's own resolution. The boxes lie on the turned picture. */
-async function refineBoxes(photo: ImageData, turn: Rotation, boxes: readonly NormRect[]) {
-  const [width, height] = turnedSize(photo, turn);
-  const parts = boxes.flatMap((box) => {
-    const crop = normRectToPixelCrop(box, width, height, expandRatioForFaceBox(box));
-    return crop ? { box, crop } : [];
-  });
-  if (parts.length === 0) return [];
-  const found = await runPortraitVision(
-    'faceMeshes',
-    photo,
-    turn,
-    parts.map(({ crop }) => crop),
+const refineBoxes = async (photo: ImageData, turn: Rotation, boxes: readonly NormRect[]) =>
+  eachOnce(await meshesIn(photo, turn, boxes));
+
+/** In a group, people stand closer than any fixed distance. */
+const eachOnce = (faces: readonly (FaceGeom | null)[]) =>
+  nmsFaceGeomsByCenter(
+    faces.filter((face) => face !== null),
+    0,
   );
-  const faces = parts.flatMap(({ box, crop }, index) => {
-    const meshes = found[index].map((flat) => mapFlatLandmarksFromCrop(flat, crop, width, height));
+
+/** Looks closer, at the preview's own resolution: the face of each box, if one is there. They lie on the turned picture. */
+async function meshesIn(
+  photo: ImageData,
+  turn: Rotation,
+  boxes: readonly NormRect[],
+  { mirrored = false } = {},
+): Promise<(FaceGeom | null)[]> {
+  const [width, height] = turnedSize(photo, turn);
+  const crops = boxes.map((box) => normRectToPixelCrop(box, width, height, expandRatioForFaceBox(box)));
+  const parts = crops.filter((crop) => crop !== null);
+  if (parts.length === 0) return boxes.map(() => null);
+  const found = await runPortraitVision('faceMeshes', photo, turn, parts, mirrored);
+  return boxes.map((box, index) => {
+    const crop = crops[index];
+    if (!crop) return null;
+    const meshes = found[parts.indexOf(crop)].map((flat) =>
+      mapFlatLandmarksFromCrop(flat, crop, width, height),
+    );
     const mesh = selectBestFlatInRoi(meshes, box);
-    return mesh ? geomFromFlat(mesh) : [];
+    return mesh && geomFromFlat(mesh);
   });
-  // In a group, people stand closer than any fixed distance.
-  return nmsFaceGeomsByCenter(faces, 0);
 }
 
 /**

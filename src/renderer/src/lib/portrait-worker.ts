@@ -4,6 +4,7 @@ import type { MattePlane, SkinAlphaGridLike } from '#shared/matte-types';
 import type { Size } from '#shared/rect';
 import { cleanupSkinAlpha, sampleBilinear, skinColorConf } from './skin-color-voter';
 import { cropUpscaleFactor, type PixelCrop } from './face-landmarks-roi';
+import { mirrorMesh } from './mirrored-mesh';
 import { turnBack, turnRect } from './turned-photo';
 import { serveVision, visionModel } from './vision-tasks';
 
@@ -59,17 +60,22 @@ const lookForPeople = visionModel(
 
 /** All see the photo as it is turned, since people on their side are hardly found, and answer on that picture. */
 const tasks = {
-  /** Of each part, or of the photo as a whole, the meshes in it: (x, y) pairs, normalised to that part. */
+  /**
+   * Of each part, or of the photo as a whole, the meshes in it: (x, y) pairs, normalised to that part. Mirrored, it is
+   * shown to the model from the other side.
+   */
   async faceMeshes(
     photo: ImageData,
     turn: Rotation,
     parts?: readonly PixelCrop[],
+    mirrored = false,
   ): Promise<Float32Array[][]> {
     if (!parts) return [await lookForFaces(await withinLongEdge(photo, turn, 1024))];
     const found = [];
     for (const part of parts) {
       const scale = cropUpscaleFactor(part.right - part.left, part.bottom - part.top);
-      found.push(await lookForFaces(await cut(photo, turn, part, scale)));
+      const meshes = await lookForFaces(await cut(photo, turn, part, scale, mirrored));
+      found.push(mirrored ? meshes.map(mirrorMesh) : meshes);
     }
     return found;
   },
@@ -115,6 +121,7 @@ async function cut(
   turn: Rotation,
   { left, top, right, bottom }: PixelCrop,
   scale: number,
+  mirrored = false,
 ): Promise<OffscreenCanvas> {
   const size = (edge: number) => Math.max(1, Math.round(edge * scale));
   const canvas = new OffscreenCanvas(size(right - left), size(bottom - top));
@@ -133,6 +140,7 @@ async function cut(
   });
   const context = canvas.getContext('2d')!;
   context.translate(canvas.width / 2, canvas.height / 2);
+  if (mirrored) context.scale(-1, 1);
   context.rotate((turn * Math.PI) / 180);
   context.drawImage(picture, -upright.width / 2, -upright.height / 2);
   picture.close();
