@@ -13,7 +13,7 @@ export default defineConfig({
     silent: 'passed-only',
     include: ['tests/**/*.test.ts'],
     exclude: process.env.PELLUX_TEST_PROGRAM ? endToEnd.filter(bringsAlbumService) : [],
-    setupFiles: 'tests/support/patient-waits.ts',
+    setupFiles: ['tests/support/patient-waits.ts', 'tests/support/closed-pictures.ts'],
     // The real application starts and works in each of them, on machines that may be busy.
     testTimeout: 480_000,
     hookTimeout: 240_000,

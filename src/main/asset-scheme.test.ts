@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { assetPath } from './asset-scheme';
 
@@ -11,5 +12,5 @@ test.each([
   ['pellux-asset://mediapipe/%ff', null],
   ['pellux-asset://elsewhere/a.js', null],
 ])('%s stays inside the vision runtime', (address, path) => {
-  expect(assetPath('/r/mediapipe', new URL(address))).toBe(path);
+  expect(assetPath(join('/r/mediapipe'), new URL(address))).toBe(path && join(path));
 });

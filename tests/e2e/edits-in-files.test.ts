@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { localOriginalName } from '#shared/album-photo-names';
@@ -159,7 +159,7 @@ async function exportBatch(names: readonly Name[], folder: string, mode = 'å„ç”
   const summary = await readFile(join(folder, 'pellux-batch-summary.json'), 'utf8');
   const { results } = JSON.parse(summary) as BatchExportSummary;
   return new Map(
-    results.map((row) => [row.sourcePath.split('/').at(-1)!, row.status === 'success' ? row.destPath : '']),
+    results.map((row) => [basename(row.sourcePath), row.status === 'success' ? row.destPath : '']),
   );
 }
 

@@ -34,7 +34,8 @@ async function fileOf(name: string, bytes: number) {
 }
 
 test('an uploaded picture has an address under which the page gets a small copy', async () => {
-  const picture = join(folder, '封面 "1".PNG');
+  // Windows has no quotes in names.
+  const picture = join(folder, process.platform === 'win32' ? '封面 1.PNG' : '封面 "1".PNG');
   await sharp({ create: { width: 3000, height: 2000, channels: 3, background: '#369' } })
     .png()
     .toFile(picture);

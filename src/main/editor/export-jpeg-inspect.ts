@@ -1,6 +1,6 @@
 // Only callers from outside the application use this module.
 
-import { stat } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import sharp from 'sharp';
 
 export interface JpegFacts {
@@ -11,12 +11,16 @@ export interface JpegFacts {
   hasProfile: boolean;
 }
 
+/** Given a path, the codec library would hold the file open, and Windows would let nobody replace it. */
 export async function inspectJpegFile(path: string): Promise<JpegFacts> {
-  const { chromaSubsampling = '', isProgressive = false, hasProfile } = await sharp(path).metadata();
-  return { bytes: (await stat(path)).size, chromaSubsampling, progressive: isProgressive, hasProfile };
+  const file = await readFile(path);
+  const { chromaSubsampling = '', isProgressive = false, hasProfile } = await sharp(file).metadata();
+  return { bytes: file.length, chromaSubsampling, progressive: isProgressive, hasProfile };
 }
 
 export async function jpegToRgb(path: string): Promise<{ rgb: Uint8Array; width: number; height: number }> {
-  const { data, info } = await sharp(path).raw().toBuffer({ resolveWithObject: true });
+  const { data, info } = await sharp(await readFile(path))
+    .raw()
+    .toBuffer({ resolveWithObject: true });
   return { rgb: data, width: info.width, height: info.height };
 }

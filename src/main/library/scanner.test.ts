@@ -27,14 +27,8 @@ test('finds the photos of a folder and of all folders in it, in name order', asy
   const odd = process.platform === 'win32' ? 'c 引号.jpeg' : 'c "引号"\n.jpeg';
   await make('IMG_10.jpg', 'IMG_2.PNG', 'notes.txt', '.hidden.jpg', `day/${odd}`, `day/${long}`);
   await make('node_modules/e.jpg', 'photo.jpg/inner.RW2');
-  await symlink(folder, at('day', 'circle'));
-  await symlink(at('IMG_10.jpg'), at('linked.jpg'));
-  await symlink(at('gone.jpg'), at('nowhere.jpg'));
-  await symlink(at('day'), at('folder.jpg'));
   const scan = await scanFolder(folder);
-  expect(names(scan.photos).sort()).toEqual(
-    ['IMG_10.jpg', 'IMG_2.PNG', 'linked.jpg', odd, 'inner.RW2', long].sort(),
-  );
+  expect(names(scan.photos).sort()).toEqual(['IMG_10.jpg', 'IMG_2.PNG', odd, 'inner.RW2', long].sort());
   expect(names(scan.photos).filter((name) => name.startsWith('IMG'))).toEqual(['IMG_2.PNG', 'IMG_10.jpg']);
   expect(scan).toMatchObject({ folderPath: folder, scannedDirs: 3 });
   const photo = scan.photos.find(({ ext }) => ext === 'png')!;
@@ -43,6 +37,18 @@ test('finds the photos of a folder and of all folders in it, in name order', asy
 
   expect(await scanFolder(at('gone'))).toMatchObject({ photos: [], scannedDirs: 0 });
   await expect(scanFolder(at('notes.txt'))).rejects.toThrow('无法读取文件夹');
+});
+
+/** On Windows, only administrators may make them. */
+test.skipIf(process.platform === 'win32')('follows links to photos, and none to folders', async () => {
+  await make('a.jpg', 'day/b.jpg');
+  await symlink(folder, at('day', 'circle'));
+  await symlink(at('a.jpg'), at('linked.jpg'));
+  await symlink(at('gone.jpg'), at('nowhere.jpg'));
+  await symlink(at('day'), at('folder.jpg'));
+  const scan = await scanFolder(folder);
+  expect(names(scan.photos).sort()).toEqual(['a.jpg', 'b.jpg', 'linked.jpg']);
+  expect(scan.scannedDirs).toBe(2);
 });
 
 test.runIf(process.platform === 'linux')('counts photos whose names are no text', async () => {
