@@ -72,7 +72,7 @@ export function installerScript(appRoot: string, installer: string, signer?: str
   const shortcut = (place: string) =>
     `  CreateShortcut "${place}\\${name}.lnk" "${node}" '"${entry}"' "$INSTDIR\\${program}.ico"
   ExecWait '"${naming}" name-shortcut "${place}\\${name}.lnk"'`;
-  return `Unicode true
+  return `Target amd64-unicode
 !include "${resolve('build/installer.nsh')}"
 Name "${name}"
 OutFile "${resolve(installer)}"
