@@ -7,12 +7,23 @@ import { root } from './setup.mjs';
 // Run by hand, it leaves the set-up to find out what `out` holds.
 rmSync(join(root, 'out/.made-from'), { force: true });
 
-const common = { root, configFile: false, logLevel: 'warn', publicDir: false };
+/**
+ * Only packages with compiled parts stay files of their own. Each file costs time at every start, most of all on
+ * Windows, where a virus scanner looks at it first.
+ */
+const packages = {
+  noExternal: true,
+  external: ['@napi-rs/keyring', '@photostructure/sqlite', 'onnxruntime-node', 'sharp'],
+};
+
+const common = { root, configFile: false, logLevel: 'warn', publicDir: false, ssr: packages };
 
 /** The boot stub is the application's entry; each worker program stands beside it. */
 const workers = readdirSync(join(root, 'src/main'), { recursive: true })
   .filter((path) => path.endsWith('-worker.ts'))
   .map((path) => [basename(path, '.ts'), join(root, 'src/main', path)]);
+
+const modules = { format: 'es', chunkFileNames: 'chunks/[name].js' };
 
 const main = build({
   ...common,
@@ -26,7 +37,7 @@ const main = build({
     rollupOptions: {
       input: { index: join(root, 'src/main/boot.ts'), ...Object.fromEntries(workers) },
       external: [/^#pellux-native$/],
-      output: { format: 'es', entryFileNames: '[name].js', chunkFileNames: 'chunks/[name].js' },
+      output: { ...modules, entryFileNames: '[name].js' },
     },
   },
 });
@@ -41,7 +52,7 @@ const albumService = build({
     ssr: join(root, 'src/album-service/index.ts'),
     minify: false,
     sourcemap: true,
-    rollupOptions: { output: { format: 'es', entryFileNames: 'index.js' } },
+    rollupOptions: { output: { ...modules, entryFileNames: 'index.js' } },
   },
 });
 
