@@ -1,6 +1,5 @@
 import type { PhotoRawChoices } from '#shared/editor-types';
 import type { PreviewPass, PreviewSettleReason } from '#shared/portrait-geometry-protocol';
-import type { ProcessParams } from '#shared/process-params';
 import type { Rect } from '#shared/rect';
 
 /**
@@ -49,9 +48,6 @@ export const counters = {
   visiblePart: null as Rect | null,
   /** The photo of the whole frame on show. */
   wholeFrameOf: null as string | null,
-
-  /** What the frame on show was rendered from. */
-  presentedParams: null as ProcessParams | null,
 
   inspectOverlaySeq: 0,
 };

@@ -36,7 +36,7 @@ export async function refreshPreviewResolution(
   if (smaller ? longEdge === state.previewLongEdge : longEdge <= state.previewLongEdge) return;
   const current = sameNavigation();
   const shownLuma = state.previewImageData && meanRec709Luma(state.previewImageData.data);
-  const { presentedParams } = counters;
+  const { presentedParams } = state;
   const previousEdge = state.previewLongEdge;
   // Kept whatever follows, so that an edge that fails is not asked for again and again.
   state.previewLongEdge = longEdge;
@@ -55,7 +55,7 @@ export async function refreshPreviewResolution(
     if (cancelled ? state.autoColorApplied || developed : !skipRender) {
       await renderNow();
       if (!current()) return;
-      if (counters.presentedParams === presentedParams) logLumaJump(shownLuma, previousEdge, longEdge);
+      if (state.presentedParams === presentedParams) logLumaJump(shownLuma, previousEdge, longEdge);
     }
     if (skinWanted) void ensureSkinAlpha();
     void usePreviewPreferencesStore().checkMemoryPressure();

@@ -170,7 +170,7 @@ function present(
   state.lastPresentedPreviewPass = pass;
   state.previewStale = false;
   state.pendingInputToPaintAt = pass === 'drag' ? inputTs : null;
-  counters.presentedParams = params;
+  state.presentedParams = params;
   // The canvas paints within these lines.
   const image = imageOf(frame);
   const { part } = frame;

@@ -139,6 +139,8 @@ const untilReplaced = {
   status: 'idle' as EditorStatus,
   photoSwitchPhase: null as PhotoSwitchPhase | null,
   previewImageData: null as ImageData | null,
+  /** What the frame on show was rendered from. */
+  presentedParams: null as ProcessParams | null,
   /** What the hand does to all that is on screen, until the next whole frame. */
   partUnderHand: null as PartOfFrame | null,
   geometry: defaultGeometry(),

@@ -38,8 +38,8 @@ test.each([
   );
 });
 
-test('a sharp piece may also come as plain colours', async () => {
-  const { editor, state, open, pass } = await startEditor({
+test('a sharp piece, here in plain colours, lies over its photo until a frame shows another edit', async () => {
+  const { editor, main, state, open, pass } = await startEditor({
     'editor:gradeInspectViewport': () => ({
       ...{ ok: true, kind: 'pixel', width: 1, height: 1, originX: 0, originY: 0, tileCount: 1 },
       rgb: new Float32Array([0, 0.5, 1]),
@@ -58,4 +58,10 @@ test('a sharp piece may also come as plain colours', async () => {
     ...{ width: 1, height: 1, rgba: new Uint8ClampedArray([0, 128, 255, 255]) },
     previewViewport: { x: 0, y: 0, ...previewDisplay },
   });
+
+  main.renderMs = 20;
+  editor.setParam('exposure', 0.2);
+  expect(editor.isInspectOverlayCurrent()).toBe(true);
+  await pass(50);
+  expect(editor.isInspectOverlayCurrent()).toBe(false);
 });

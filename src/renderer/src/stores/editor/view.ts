@@ -80,10 +80,14 @@ const shownEdit = new WeakMap<InspectOverlayFrame, ShownEdit>();
 const shownGeometry = () => displayGeometry() ?? defaultGeometry();
 const framing = () => inspectOverlayGeometryToken(shownGeometry());
 
-/** The piece shows the edit as it is. Until the next one comes, it would hide what the hand does. */
+/**
+ * The piece shows the edit as it is, or as the frame below still does: without it, the picture would blur for a moment
+ * whenever the hand begins. Once a frame shows what the hand does, the piece would hide that.
+ */
 export function isInspectOverlayCurrent(): boolean {
   const edit = state.inspectOverlay && shownEdit.get(state.inspectOverlay);
-  return !!edit && isOfNow(edit);
+  if (!edit || edit.framing !== framing()) return false;
+  return looksAlike(edit.params, state.params) || looksAlike(edit.params, state.presentedParams);
 }
 
 const isOfNow = (edit: ShownEdit) => looksAlike(edit.params, state.params) && edit.framing === framing();
