@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { alphaByColour } from './sky-edges';
+import { alphaByColour, oddsByColour } from './sky-edges';
 
 test('where the odds leave it open, the picture tells how much of a pixel is sky', async () => {
   const [width, height] = [128, 64];
@@ -17,4 +17,29 @@ test('where the odds leave it open, the picture tells how much of a pixel is sky
   ]);
   expect(alpha(64)).toBeGreaterThan(0.35);
   expect(alpha(64)).toBeLessThan(0.65);
+});
+
+test('sky goes on between leaves, and ends where the decoder says so before mist', () => {
+  const [width, height, horizon] = [320, 200, 80];
+  // On the left trees, with a gap at column 60; on the right the sky turns into mist without an edge.
+  const lightAt = (x: number, y: number) => {
+    const isSky = y < horizon || (Math.abs(x - 60) < 5 && y < horizon + 24);
+    if (x < 160) return isSky ? 0.85 : 0.2 + 0.1 * ((x + y) % 2);
+    return 0.85 - 0.004 * Math.max(0, y - horizon);
+  };
+  const places = Array.from(
+    { length: width * height },
+    (_, at) => [at % width, Math.floor(at / width)] as const,
+  );
+  const rgb = Float32Array.from(places.flatMap(([x, y]) => Array<number>(3).fill(lightAt(x, y))));
+  const odds = Float32Array.from(places, ([, y]) => (y < horizon ? 9 : -10));
+  const found = oddsByColour({ rgb, width, height }, odds, null);
+  const isSky = (x: number, y: number) => found[y * width + x] > 0;
+  expect([isSky(60, 40), isSky(60, 95), isSky(100, 95), isSky(250, 40), isSky(250, 95)]).toEqual([
+    true,
+    true,
+    false,
+    true,
+    false,
+  ]);
 });
