@@ -75,10 +75,10 @@ void store(const FacePatch& patch, size_t cell, int channel, float stops) {
 }
 
 /** The mask is coarse: hair, cloth and shadows that reach into it are much darker than the skin around them. */
-void dropWhatIsNoSkin(Sight& sight, float face) {
+void dropWhatIsNoSkin(Sight& sight, float face, float darkest) {
   const Grid luma = luminanceOf(sight.light), level = blurredWithin(luma, sight.place, 0.3f * face);
   for (size_t i = 0; i < luma.values.size(); i++) {
-    const float isSkin = smoothStep(-1.7f, -0.9f, stopsBetween(level.values[i], luma.values[i]));
+    const float isSkin = smoothStep(darkest, darkest + 0.8f, stopsBetween(level.values[i], luma.values[i]));
     sight.weight.values[i] = sight.place.values[i] * isSkin;
   }
 }
@@ -199,31 +199,55 @@ void findDarkCircles(const FacePatch& patch, const Sight& sight) {
         const float v = (y * ellipse.cosine - x * ellipse.sine) / ellipse.radiusY;
         const float away = std::sqrt(u * u + v * v);
         float& inside = below.row(row)[column];
-        inside = larger(inside, 1 - smoothStep(0.6f, 1, away));
+        inside = larger(inside, 1 - smoothStep(0.75f, 1.15f, away));
         // The tone comes from the cheek, not from the lid.
-        around.row(row)[column] *= smoothStep(0.8f, 1.1f, away) * (away < 2.5f && v < 0 ? 0.05f : 1);
+        around.row(row)[column] *= smoothStep(1, 1.25f, away) * (away < 2.5f && v < 0 ? 0.05f : 1);
       }
     }
   }
-  const Colours tone = blurredWithin(sight.light, around, 0.9f * eye);
   const Colours seen = blurredWithin(sight.light, sight.weight, 0.06f * eye);
-  Colours change{below, below, below};
+  const Grid cheek = luminanceOf(blurredWithin(sight.light, around, 0.9f * eye));
+  // Neither the shadow beside the nose is cheek, nor the light on it.
+  for (size_t i = 0; i < around.values.size(); i++) {
+    const float light = luminance(seen[0].values[i], seen[1].values[i], seen[2].values[i]);
+    const float above = stopsBetween(cheek.values[i], light);
+    around.values[i] *= 0.02f + smoothStep(-0.5f, -0.1f, above) * (1 - smoothStep(0.2f, 0.5f, above));
+  }
+  const Colours tone = blurredWithin(sight.light, around, 0.7f * eye);
+  const Grid toneLuma = luminanceOf(tone), seenLuma = luminanceOf(seen);
+  Grid lighter = below;
+  Colours colour{below, below, below};
   for (size_t i = 0; i < below.values.size(); i++) {
-    const float lift = stopsBetween(luminance(seen[0].values[i], seen[1].values[i], seen[2].values[i]),
-                                    luminance(tone[0].values[i], tone[1].values[i], tone[2].values[i]));
+    const float lift = stopsBetween(seenLuma.values[i], toneLuma.values[i]);
     // What is much darker is a lash, the rim of glasses or hair.
-    const float shade = smoothStep(0, 0.08f, lift) * (1 - smoothStep(1, 1.8f, lift));
+    const float isSkin = 1 - smoothStep(1.3f, 2.2f, lift);
+    lighter.values[i] = isSkin * larger(lift, 0);
+    // A light shade without the cheek's colour is still a lilac spot.
+    const float share = isSkin * smoothStep(0, 0.15f, lift);
     for (int c = 0; c < 3; c++) {
-      change[c].values[i] = shade * larger(stopsBetween(seen[c].values[i], tone[c].values[i]), 0);
+      colour[c].values[i] = share * (stopsBetween(seen[c].values[i], tone[c].values[i]) - lift);
     }
   }
   // A crease is as dark as a lash, and as thin: without the light that the skin beside it gets, it would stand out.
   const float thin = 0.12f * eye;
-  for (Grid& channel : change) channel = blurredWithin(channel, sight.weight, thin);
+  lighter = blurredWithin(lighter, sight.weight, thin);
+  for (Grid& channel : colour) channel = blurredWithin(channel, sight.weight, thin);
   const Grid isSkin = blurredWithin(sight.weight, sight.place, thin);
+  const Grid near = blurredWithin(luminanceOf(sight.light), sight.place, 0.03f * eye);
   for (size_t i = 0; i < below.values.size(); i++) {
     const float share = most * below.values[i] * sight.place.values[i] * smoothStep(0.2f, 0.6f, isSkin.values[i]);
-    for (int c = 0; c < 3; c++) store(patch, i, c, share * change[c].values[i]);
+    // Light skin between lashes needs less than these: nothing gets lighter than the cheek.
+    const float wanted = larger(stopsBetween(near.values[i], toneLuma.values[i]), 0);
+    const float tint = share * smoothStep(0, 0.15f, wanted);
+    const float lift = share * smaller(lighter.values[i], wanted);
+    // Once one colour can get no lighter, the others would turn the skin yellow.
+    float beyond = 0;
+    for (int c = 0; c < 3; c++) {
+      beyond = larger(beyond, fastLog2(larger(seen[c].values[i], toe) * 1.05f) + lift + tint * colour[c].values[i]);
+    }
+    for (int c = 0; c < 3; c++) {
+      store(patch, i, c, larger(lift - beyond, 0) + tint * colour[c].values[i]);
+    }
   }
 }
 
@@ -247,7 +271,8 @@ Pass faceLightPass(FaceTool tool, const float* rgb, int width, std::vector<FaceP
   return {count, [=, patches = std::move(patches)](int index) {
             const FacePatch& patch = patches[index];
             Sight sight = look(patch, rgb, width);
-            dropWhatIsNoSkin(sight, patch.face);
+            // Under tired eyes skin is as dark as elsewhere a beard.
+            dropWhatIsNoSkin(sight, patch.face, tool == FaceTool::darkCircles ? -2.4f : -1.7f);
             if (tool == FaceTool::shine) findShine(patch, sight);
             else if (tool == FaceTool::darkCircles) findDarkCircles(patch, sight);
             else findNeckLines(patch, sight);

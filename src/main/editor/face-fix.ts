@@ -140,11 +140,9 @@ type Mark = [from: Point, to: Point, core: number, reach: number];
 function marksOf(tool: FaceTool, { eyes, brows, mouth, nostrils, width }: FaceSketch): Mark[] {
   if (tool === 'neck') return [];
   const eyeWidth = Math.max(...eyes.map(({ outer, inner }) => distance(outer, inner)));
-  // Dark circles begin at the very lid.
-  const [core, reach] = tool === 'shine' ? [0.18, 0.36] : [0.12, 0.24];
   const mouthWidth = distance(...mouth);
   const marks = [
-    ...eyes.map(({ outer, inner }): Mark => [outer, inner, core * eyeWidth, reach * eyeWidth]),
+    ...eyes.flatMap((eye) => marksOfEye(tool, eye, eyeWidth)),
     [...mouth, 0.2 * mouthWidth, 0.4 * mouthWidth] as Mark,
     ...nostrils.map((wing): Mark => [wing, wing, 0.025 * width, 0.07 * width]),
   ];
@@ -156,6 +154,14 @@ function marksOf(tool: FaceTool, { eyes, brows, mouth, nostrils, width }: FaceSk
     const lid = [between(outer, line[0]), between(inner, line.at(-1)!)] as const;
     return [...all, ...brow, [...lid, 0.18 * eyeWidth, 0.3 * eyeWidth]];
   }, marks);
+}
+
+function marksOfEye(tool: FaceTool, { outer, inner, below }: FaceSketch['eyes'][number], width: number) {
+  if (tool === 'shine') return [[outer, inner, 0.18 * width, 0.36 * width] as Mark];
+  // Dark circles begin at the very lid, also beside the eye's corners.
+  const within = [between(outer, below), between(inner, below)] as const;
+  const lines = [[outer, inner], within, [outer, below], [below, inner]] as const;
+  return lines.map(([from, to]): Mark => [from, to, 0.03 * width, 0.09 * width]);
 }
 
 /** Each place is changed for one face alone. */
