@@ -16,7 +16,7 @@ named by their files.`,
   takes: (word: string) => !word.startsWith('-'),
 };
 
-const UNIT_TESTS = ['native', 'src/main'];
+const UNIT_TESTS = ['native', 'src/album-service', 'src/main', 'src/shell'];
 const END_TO_END = ['library', 'retouch', 'export', 'edits-in-files', 'album'].map(
   (name) => `tests/e2e/${name}`,
 );

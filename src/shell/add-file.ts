@@ -49,10 +49,13 @@ export function addFile(
   });
 }
 
-/** Windows calls such a name unknown, like one in a folder that isn't there; its drives take 255 characters. */
+/**
+ * Windows calls such a name unknown, like one in a folder that isn't there. Its own drives take 255 characters, network
+ * drives often as many bytes, which are 85 Chinese characters.
+ */
 const isTooLong = (file: string, error: unknown) =>
   errorCode(error) === 'ENAMETOOLONG' ||
-  (process.platform === 'win32' && errorCode(error) === 'ENOENT' && basename(file).length > 255);
+  (process.platform === 'win32' && errorCode(error) === 'ENOENT' && Buffer.byteLength(basename(file)) > 255);
 
 async function moveToFreeName(temporary: string, file: string): Promise<boolean> {
   try {

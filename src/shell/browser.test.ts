@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest';
 
 const FATAL = '[1:1:FATAL:sandbox/linux/suid/client/setuid_sandbox_host.cc:172] ';
 
-test.each([
+test.skipIf(process.platform === 'win32').each([
   [`${FATAL}The SUID sandbox helper binary was found, but is not configured correctly.`, 'chromium-sandbox'],
   ['[1:1:FATAL:zygote_host_impl_linux.cc:128] No usable sandbox! If this is a Debian', 'chromium-sandbox'],
   ['cannot open display', '浏览器没有启动。'],

@@ -14,7 +14,9 @@ function program(name: string, status: number) {
   writeFileSync(join(folder, name), `#!/bin/sh\n${note}\nexit ${status}\n`, { mode: 0o755 });
 }
 
-test.each([
+const onLinux = test.runIf(process.platform === 'linux');
+
+onLinux.each([
   ['there is no program for notifications', undefined, 'zenity', '--text=窗口已重新打开。'],
   ['nobody shows the notification', 1, 'kdialog', '窗口已重新打开。'],
 ])('what must reach the user comes as a dialog when %s', async (_name, status, dialog, expected) => {
@@ -28,15 +30,18 @@ test.each([
   await vi.waitFor(() => expect(shown()).toContain(expected));
 });
 
-test('a folder is opened itself, and a file in its folder, also when no file manager answers', async () => {
-  vi.stubEnv('PATH', folder);
-  program('dbus-send', 1);
-  program('xdg-open', 0);
-  const opened = async (path: string) => {
-    await linuxDesktop().showItemInFolder(path);
-    return readFileSync(join(folder, 'xdg-open.shown'), 'utf8').trim();
-  };
-  expect(await opened(folder)).toBe(folder);
-  expect(await opened(join(folder, 'xdg-open'))).toBe(folder);
-  expect(readFileSync(join(folder, 'dbus-send.shown'), 'utf8')).toContain('ShowItems');
-});
+onLinux(
+  'a folder is opened itself, and a file in its folder, also when no file manager answers',
+  async () => {
+    vi.stubEnv('PATH', folder);
+    program('dbus-send', 1);
+    program('xdg-open', 0);
+    const opened = async (path: string) => {
+      await linuxDesktop().showItemInFolder(path);
+      return readFileSync(join(folder, 'xdg-open.shown'), 'utf8').trim();
+    };
+    expect(await opened(folder)).toBe(folder);
+    expect(await opened(join(folder, 'xdg-open'))).toBe(folder);
+    expect(readFileSync(join(folder, 'dbus-send.shown'), 'utf8')).toContain('ShowItems');
+  },
+);
