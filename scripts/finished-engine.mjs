@@ -21,7 +21,8 @@ export function takeFinishedEngine(target) {
   if (!engine) return null;
   rmSync(target, { recursive: true, force: true });
   mkdirSync(target, { recursive: true });
-  cpSync(engine, target, { recursive: true });
+  // Without a filter, Node copies in another way, which ends it on Windows where a folder has a Chinese name.
+  cpSync(engine, target, { recursive: true, filter: () => true });
   return application;
 }
 

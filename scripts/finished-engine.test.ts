@@ -6,7 +6,7 @@ import { takeFinishedEngine } from './finished-engine.mjs';
 
 test("an application's engine serves with all its libraries, and none is changed where there is no other", () => {
   const folder = mkdtempSync(join(tmpdir(), 'pellux-engine-'));
-  const [application, target] = [join(folder, 'Tavio.app'), join(folder, 'Release')];
+  const [application, target] = [join(folder, '王/Tavio.app'), join(folder, 'Release')];
   const built = join(application, 'Contents/Resources/native/build/Release');
   mkdirSync(join(built, 'lensfun'), { recursive: true });
   mkdirSync(target);

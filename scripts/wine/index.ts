@@ -16,7 +16,7 @@ named by their files.`,
   takes: (word: string) => !word.startsWith('-'),
 };
 
-const UNIT_TESTS = ['native', 'src/album-service', 'src/main', 'src/shell'];
+const UNIT_TESTS = ['native', 'src/album-service', 'src/main', 'src/shell', 'scripts/finished-engine'];
 const END_TO_END = ['library', 'retouch', 'export', 'edits-in-files', 'album'].map(
   (name) => `tests/e2e/${name}`,
 );
@@ -126,13 +126,15 @@ export async function run(...named: string[]) {
       others,
       ...tests,
     ];
-    await wine(node, ['node_modules/vitest/vitest.mjs', ...args], join(CACHE, `${name}.log`), {
+    const status = await wine(node, ['node_modules/vitest/vitest.mjs', ...args], join(CACHE, `${name}.log`), {
       cwd: checkout,
       env,
     });
     if (!existsSync(report)) throw new Error(`The ${name} tests did not run: see ${CACHE}/${name}.log`);
     const result = JSON.parse(readFileSync(report, 'utf8')) as Report;
     const failures = told(result);
+    // Such as a test that has ended its process: the others pass.
+    if (status !== 0 && failures.length === 0) failures.push(`not all is well: see ${CACHE}/${name}.log`);
     const counts = `${result.numPassedTests} passed, ${failures.length} failed, ${result.numPendingTests} skipped`;
     console.log([`[wine] ${name} tests: ${counts}`, ...failures].join('\n'));
     if (failures.length > 0) process.exitCode = 1;

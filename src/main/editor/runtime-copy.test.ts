@@ -1,4 +1,5 @@
 import {
+  copyFileSync,
   cpSync,
   existsSync,
   mkdirSync,
@@ -46,7 +47,8 @@ describe("the AI runtime's copy", () => {
       'its folder was put there by somebody else',
       (copy) => {
         renameSync(copy, `${copy}-away`);
-        cpSync(folder, copy, { recursive: true });
+        mkdirSync(copy);
+        copyFileSync(join(folder, 'runtime.dll'), join(copy, 'runtime.dll'));
       },
     ],
   ])('is not used when %s', (_, spoil) => {
