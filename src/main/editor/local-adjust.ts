@@ -131,7 +131,8 @@ export async function applyLocalAdjustments(
       const graded = await processColorGradeBundle(before, width, height, gradeOf(layer), work);
       const centre = maskCentre(mask, photoToBuffer, { width, height });
       const blur = radialBlurAt(layer.radialBlurAmount, layer.radialBlurMode, centre);
-      const free = graded === before ? into : takeSpare?.(graded);
+      // A file has two frames in all. Who takes frames back has more.
+      const free = graded === before ? into : giveBack && takeSpare?.(graded);
       const blurred = await blurRadially(graded, width, height, blur, { ...options, into: free });
       current = await mixLayer(before, width, height, blurred, { ...work, layer: mask, into: blurred });
       if (graded !== before) giveBack?.(graded);
