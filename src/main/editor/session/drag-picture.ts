@@ -38,7 +38,8 @@ export function areaOnScreen(
   const step = longEdge(part) / STEPS_AROUND;
   const around = step * Math.ceil(reachFrom(part) / step);
   if (!isWorthwhile(grown(part, around))) return whole;
-  return wholePixels(grown(part, around), picture);
+  // On screen a crop's edges lie between the pixels of this small picture.
+  return wholePixels(grown(part, around + 1), picture);
 }
 
 /** As many wherever the part lies: memory for frames of another size costs the first one its time. */

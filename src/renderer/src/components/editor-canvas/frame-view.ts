@@ -4,7 +4,10 @@ import type { EditGeometry } from '#shared/editor-types';
 import type { Rect, Size } from '#shared/rect';
 
 export interface FrameView {
-  /** The decoded preview before turn and crop; a drag frame is smaller and still fills the same place. */
+  /**
+   * The photo's own size before turn and crop: in whole pixels of a preview, a crop would lie beside that of the sharp
+   * piece and of the file. Whatever its size, a frame fills the same place.
+   */
   picture: Size;
   /** The crop only when it is to be cut. */
   geometry: EditGeometry;

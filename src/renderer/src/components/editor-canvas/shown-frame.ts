@@ -9,8 +9,6 @@ import type { FrameView } from './frame-view';
 export interface ShownFrame extends FrameView {
   photoId: string;
   image: ImageData;
-  /** The picture at the photo's own size. */
-  source: Size;
 }
 
 const NO_SIZE: Size = { width: 0, height: 0 };
@@ -51,14 +49,18 @@ export function useShownFrame() {
       }
       const last = shown.value;
       if (last && last.image === image && last.photoId !== photoId) return;
-      const picture =
+      const preview =
         width > 0 && height > 0 ? { width, height } : { width: image.width, height: image.height };
       const lens = editor.params?.lensDistortion ?? 0;
       const file = { width: sourceWidth, height: sourceHeight };
       // Not known while the same photo is being opened anew.
-      const source =
-        longEdge(file) > 0 ? fileOfPicture(file, picture) : last?.photoId === photoId ? last.source : picture;
-      shown.value = { photoId, image, picture, source, geometry: frameGeometry, lens };
+      const picture =
+        longEdge(file) > 0
+          ? fileOfPicture(file, preview)
+          : last?.photoId === photoId
+            ? last.picture
+            : preview;
+      shown.value = { photoId, image, picture, geometry: frameGeometry, lens };
     },
     { immediate: true },
   );
@@ -69,8 +71,8 @@ export function useShownFrame() {
    */
   const refinedPicture = computed<Size>((last) => {
     if (!shown.value) return sameSize(last, NO_SIZE);
-    const { source } = shown.value;
-    return sameSize(last, withLongEdge(source, Math.min(preferences.modeCap, longEdge(source))));
+    const { picture } = shown.value;
+    return sameSize(last, withLongEdge(picture, Math.min(preferences.modeCap, longEdge(picture))));
   });
 
   // Each decode rounds its sides to whole pixels, and another quality may be chosen: what is being looked at closely

@@ -77,7 +77,8 @@ export function useZoomAndPan(
   const zoomedSize = computed<Size>((last) => {
     const scale = editor.zoomPercent / 100;
     const { width, height } = nativeSize.value;
-    return sameSize(last, { width: Math.round(width * scale), height: Math.round(height * scale) });
+    // Rounded, it would not quite have the percent with which sharp pieces are made for the screen's pixels.
+    return sameSize(last, { width: width * scale, height: height * scale });
   });
   const stackSize = computed(() => (zoomed.value ? zoomedSize.value : fitSize.value));
   /** A fitted picture has its percent, too. */
