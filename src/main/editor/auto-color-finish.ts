@@ -76,13 +76,13 @@ export function finishFor(seen: RgbFrame, boxes: readonly FaceBox[]): Finish {
     const forFaces = Math.min(most, gammaFor(luma, more - 0.1 * tooBright));
     gamma += people * (0.8 + 0.2 * isDimRoom * face('dim')) * (forFaces - gamma);
   }
-  const contrast = (0.07 + 0.1 * ramp(1.1, 0.5, at(0.99) - at(0.01))) * day * (0.4 + 0.6 * inColour);
+  const contrast = (0.115 + 0.1 * ramp(1.1, 0.5, at(0.99) - at(0.01))) * day * (0.4 + 0.6 * inColour);
   return {
     // Black and white has its tones for a reason.
     gamma: 1 + (gamma - 1) * (0.4 + 0.6 * inColour),
-    veil: 0.5 * clamp(at(0.0005) - 0.01, 0, 0.08) * ramp(0.08, 0.4, mean),
+    veil: 0.5 * clamp(at(0.0005) - 0.01, 0, 0.12) * ramp(0.1, 0.6, mean),
     // More light above would bleach a bright photo.
-    contrast: [0.8 * contrast * ramp(1.3, 1, gamma), contrast * ramp(0.8, 0.4, mean) * (1 - tooBright)],
+    contrast: [0.8 * contrast * ramp(1.3, 1, gamma), contrast * ramp(1, 0.4, mean) * (1 - tooBright)],
     colour: (0.08 + 0.11 * ramp(0.4, 0.2, colourful) + 0.25 * ramp(0.2, 0.08, colourful)) * inColour,
     skin: {
       hue: face('hue'),
@@ -98,19 +98,22 @@ const LEVELS = 1024;
 function lightIn({ rgb }: RgbFrame) {
   const pixels = rgb.length / 3;
   const levels = new Uint32Array(LEVELS);
-  let [sum, lost] = [0, 0];
+  let [sum, white, coloured] = [0, 0, 0];
   for (let i = 0; i < rgb.length; i += 3) {
     const [r, g, b] = [rgb[i], rgb[i + 1], rgb[i + 2]];
     const luma = jpegLuma(r, g, b);
     sum += luma;
+    if (Math.min(r, g, b) > 0.985) white++;
     // A red flower ends one channel, and has not lost its light.
-    if (Math.max(r, g, b) > 0.985) lost += ramp(0.3, 0.7, luma);
+    else if (Math.max(r, g, b) > 0.985) coloured += ramp(0.3, 0.7, luma);
     levels[Math.min(LEVELS - 1, Math.floor(luma * LEVELS))]++;
   }
   const at = (share: number) => {
     let left = share * pixels;
     return levels.findIndex((count) => (left -= count) < 0) / LEVELS;
   };
+  // Light that is too strong ends in white by way of colours; a white ground was white before.
+  const lost = coloured + Math.min(white, 8 * coloured);
   return { mean: sum / pixels, lost: lost / pixels, at };
 }
 
@@ -118,18 +121,17 @@ type Steps = readonly (readonly [luma: number, more: number])[];
 
 /** How much lighter the middle tones become, by the mean of all. */
 const FRAME_LIGHT: Steps = [
-  [0.08, 0.02],
-  [0.2, 0.06],
-  [0.5, 0.06],
-  [0.7, 0.035],
-  [0.85, 0],
+  [0.1, 0.02],
+  [0.26, 0.06],
+  [0.5, 0.058],
+  [0.9, 0],
 ];
 /** The same for faces. Dark skin is no lack of light. */
 const FACE_LIGHT: Steps = [
   [0.42, 0.075],
-  [0.68, 0.055],
-  [0.78, 0.025],
-  [0.9, -0.06],
+  [0.6, 0.065],
+  [0.8, 0.02],
+  [0.95, -0.05],
 ];
 
 function between(steps: Steps, luma: number): number {
@@ -147,7 +149,7 @@ const gammaFor = (luma: number, more: number) => Math.log(luma + more) / Math.lo
  */
 export function suretyOf({ left, top, right, bottom, score }: FaceBox): number {
   const closeUp = 0.12 * ramp(0.04, 0.12, (right - left) * (bottom - top));
-  return ramp(0.6 - closeUp, 0.92 - closeUp, score);
+  return ramp(0.65 - closeUp, 0.92 - closeUp, score);
 }
 
 /** The middle of the face, without hair and ground. */
@@ -228,8 +230,8 @@ export function finishTable(table: Float32Array, finish: Finish): Float32Array {
     const grey = luma * scale;
     const lit = grey + isFace * skin.light * 4 * grey * (1 - grey);
 
-    // Colours that are still weak gain most.
-    const weak = ramp(0.8, 0.2, strength) * ramp(0.08, 0.45, lit);
+    // Colours that are still weak gain most; a wall that is almost grey would take on a tint.
+    const weak = ramp(0.8, 0.2, strength) * ramp(0.02, 0.2, strength) * ramp(0.08, 0.45, lit);
     const more = (lit / luma) * (1 + colour * weak * (1 - (1 - forSkin) * isSkinTone));
     const used = (more * (high - luma)) / (1 - lit + 1e-6);
     const share = used > 0 ? (more * softEnd(used, (high - luma) / (1 - luma + 1e-6))) / used : more;
@@ -243,7 +245,9 @@ export function finishTable(table: Float32Array, finish: Finish): Float32Array {
 function toneCurve({ gamma, veil, contrast: [below, above] }: Finish): (value: number) => number {
   const steps = 256;
   const curve = Float32Array.from({ length: steps + 2 }, (_, i) => {
-    const lit = (Math.max(0, Math.min(1, i / steps) - veil) / (1 - veil)) ** gamma;
+    const clear = Math.max(0, Math.min(1, i / steps) - veil) / (1 - veil);
+    // A black suit stays black: lighter, it would turn purple.
+    const lit = clear + (clear ** gamma - clear) * (gamma < 1 ? (1.06 * clear) / (clear + 0.06) : 1);
     return lit + 2.6 * (lit < 0.46 ? below : above) * lit * (1 - lit) * (lit - 0.46);
   });
   return (value) => {
