@@ -86,12 +86,49 @@ export function endAtEdges(sight: Sight) {
     if (isDoubtful(at) && openAround[at] > closedAround[at] / 2) found[at] = NO_SKY;
 }
 
-/** Dark clouds: within the sky, and sky for the decoder. */
+/** Odds up to which the decoder surely means something else, and from which on it surely means sky. */
+const SURE = { rest: -2, sky: 3 };
+/** Of the frame, what is too small for a sky of its own. */
+const SMALL = 0.02;
+
+/** Whether a piece lies between people's arms or strands. Else there is ground on the other side. */
+function isAmidPeople(piece: readonly number[], sight: Sight, people: Float32Array): boolean {
+  let [person, ground] = [0, 0];
+  for (const at of piece) {
+    for (const neighbour of neighboursOf(at, sight)) {
+      if (sight.found[neighbour] > 0) continue;
+      if (people[neighbour] > 0.2) person++;
+      else ground++;
+    }
+  }
+  return ground <= person / 2;
+}
+
+/** Right beside people, sky may only show through. What else looks like it there is ground, if the decoder says so. */
+export function keepGround(sight: Sight, people: Float32Array, beside: Float32Array) {
+  const { found, odds, rest } = sight;
+  const isDoubtful = (at: number) => found[at] > 0 && odds[at] < SURE.rest && beside[at] > 0;
+  for (const piece of regionsOf(isDoubtful, sight))
+    if (!isAmidPeople(piece, sight, people)) for (const at of piece) found[at] = NO_SKY;
+
+  for (const piece of regionsOf((at) => found[at] > 0, sight)) {
+    if (piece.length > SMALL * found.length || piece.some((at) => odds[at] > SURE.sky)) continue;
+    const isAmidLeaves = piece.reduce((sum, at) => sum + rest.near[at], 0) > AMID * piece.length;
+    if (!isAmidLeaves && !isAmidPeople(piece, sight, people)) for (const at of piece) found[at] = NO_SKY;
+  }
+}
+
+/** Of the light around them, what clouds have at least. Birds have less. */
+const CLOUD = 0.45;
+
+/** Dark clouds: within the sky, and not surely something else. */
 export function fillClouds(sight: Sight) {
-  const { found, odds } = sight;
+  const { colours, sky, found, odds } = sight;
   for (const hole of regionsOf((at) => found[at] <= 1, sight)) {
-    const mean = hole.reduce((sum, at) => sum + odds[at], 0) / hole.length;
+    const mean = (of: (at: number) => number) => hole.reduce((sum, at) => sum + of(at), 0) / hole.length;
     const isOpen = hole.some((at) => neighboursOf(at, sight).length < 4);
-    if (mean > (isOpen ? 6 : 3)) for (const at of hole) found[at] = SKY;
+    const isLit = !isOpen && mean((at) => colours[0][at]) > CLOUD * mean((at) => sky.means[0][at]);
+    const least = isOpen ? 6 : isLit ? -1.5 : 3;
+    if (mean((at) => odds[at]) > least) for (const at of hole) found[at] = SKY;
   }
 }
