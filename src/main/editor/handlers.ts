@@ -75,6 +75,7 @@ export function editorHandlers(folders: ShellFolders, thumbFolder: string) {
     'editor:setFaceGeoms': session.setFaceGeoms,
     'editor:setBodyPose': session.setBodyPose,
     'editor:detectFaceBoxes': session.detectFaceBoxes,
+    'editor:findPaintedFaces': session.findPaintedFaces,
     'editor:findSkin': session.findSkin,
     'editor:classifyFaceGroups': session.classifyFaceGroups,
     'editor:findPeopleAhead': session.findPeopleAhead,

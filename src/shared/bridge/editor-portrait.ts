@@ -30,6 +30,10 @@ export const editorPortrait = {
   ]),
   /** All faces, in profile too, largest first. */
   detectFaceBoxes: optional(request<readonly FaceBox[]>()((previewSessionId?: string) => [previewSessionId])),
+  /** Those of them that are no person's, beside others that are. */
+  findPaintedFaces: optional(
+    request<readonly FaceBox[]>()((previewSessionId?: string) => [previewSessionId]),
+  ),
   /** Whether the photo shows skin; null where this can't be told, and the page looks for it itself. */
   findSkin: optional(request<boolean | null>()((previewSessionId?: string) => [previewSessionId])),
   /** By face index, as decimal text. */

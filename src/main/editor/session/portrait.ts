@@ -1,8 +1,10 @@
 import type { BodyPoseGeom } from '#shared/body-pose';
+import type { FaceBox } from '#shared/face-box';
 import type { FaceGeom } from '#shared/face-geom';
 import type { FindingKinds, FindingName } from '#shared/findings';
 import type { PersistedFaceGeom } from '#shared/persisted-geom';
 import { isPreviewSessionMatch, type PortraitGeometryBinding } from '#shared/portrait-geometry-protocol';
+import { paintedFacesOf } from '../painted-faces';
 import { ensureFindings } from './mattes';
 import { getPreviewSessionId, sessionFor } from './state';
 
@@ -46,6 +48,12 @@ function checkNumbers(...lists: ArrayLike<number>[]) {
 
 export const detectFaceBoxes = async (previewSessionId?: string) =>
   (await look(previewSessionId, 'faceBoxes')) ?? [];
+
+export async function findPaintedFaces(previewSessionId?: string): Promise<readonly FaceBox[]> {
+  const boxes = await detectFaceBoxes(previewSessionId);
+  const parts = boxes.length > 1 && (await look(previewSessionId, 'parts'));
+  return parts ? paintedFacesOf(boxes, parts.person) : [];
+}
 
 export const classifyFaceGroups = async (previewSessionId?: string) =>
   (await look(previewSessionId, 'faceGroups')) ?? {};

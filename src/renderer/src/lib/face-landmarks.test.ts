@@ -57,6 +57,7 @@ function look({
   parts = [],
   mirrored = [],
   boxes = parts,
+  painted = [],
   person = null,
   turn = 0,
 }: {
@@ -64,6 +65,7 @@ function look({
   parts?: NormRect[];
   mirrored?: NormRect[];
   boxes?: NormRect[] | Error;
+  painted?: NormRect[] | Error;
   person?: MattePlane | null;
   turn?: Rotation;
 }) {
@@ -72,7 +74,11 @@ function look({
     if (boxes instanceof Error) throw boxes;
     return boxes.map((box) => ({ ...box, ...turnRect(box, turnBack(turn)) }));
   };
-  vi.stubGlobal('api', { editor: { detectFaceBoxes } });
+  const findPaintedFaces = async () => {
+    if (painted instanceof Error) throw painted;
+    return painted;
+  };
+  vi.stubGlobal('api', { editor: { detectFaceBoxes, findPaintedFaces } });
   for (const method of ['info', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
   return computeFaceGeoms(photo, 'session', turn);
 }
@@ -155,4 +161,11 @@ test('beside people, a face that only the whole picture shows must be seen close
   const faces = await look({ whole, parts: [one, other, profile], boxes });
   expect(places(faces).map(([x]) => x)).toEqual(expect.arrayContaining([0.2, 0.5, 0.8]));
   expect(faces).toHaveLength(3);
+});
+
+test('beside people, a face that belongs to none of them does not count, whoever found it', async () => {
+  const [one, other, poster] = [0.2, 0.5, 0.8].map((x) => at(x, 0.5));
+  const all = [one, other, poster];
+  expect(await look({ whole: all, parts: all, painted: [poster] })).toHaveLength(2);
+  expect(await look({ parts: all, painted: new Error('no model') })).toHaveLength(3);
 });

@@ -1,7 +1,13 @@
 import { clamp } from '#shared/clamp';
 import type { Rotation } from '#shared/editor-types';
 import { turnToUpright, type FaceBox } from '#shared/face-box';
-import { faceLandmarkCount, faceLandmarkY, type FaceGeom, type NormRect } from '#shared/face-geom';
+import {
+  faceLandmarkBounds,
+  faceLandmarkCount,
+  faceLandmarkY,
+  type FaceGeom,
+  type NormRect,
+} from '#shared/face-geom';
 import type { Size } from '#shared/rect';
 import {
   expandRatioForFaceBox,
@@ -34,10 +40,20 @@ export async function computeFaceGeoms(
 ): Promise<FaceGeom[]> {
   const boxes = await boxesIn(previewSessionId);
   const upright = turnOfBoxes(boxes, photo) ?? turn;
-  const faces = await findTurned(photo, upright, boxes);
-  if (faces.length === 0 && upright !== turn) return computeFaceGeoms(photo, null, turn);
+  const [found, painted] = await Promise.all([
+    findTurned(photo, upright, boxes),
+    boxes.length > 1 ? paintedIn(previewSessionId) : [],
+  ]);
+  const faces = found.filter((face) => !painted.some((box) => isMiddleWithin(box, face)));
+  if (found.length === 0 && upright !== turn) return computeFaceGeoms(photo, null, turn);
   noteSeen(faces, upright);
   return faces;
+}
+
+function isMiddleWithin({ left, top, right, bottom }: NormRect, face: FaceGeom): boolean {
+  const { x0, y0, x1, y1 } = faceLandmarkBounds(face);
+  const [x, y] = [(x0 + x1) / 2, (y0 + y1) / 2];
+  return left < x && x < right && top < y && y < bottom;
 }
 
 async function boxesIn(previewSessionId: string | null): Promise<readonly FaceBox[]> {
@@ -46,6 +62,16 @@ async function boxesIn(previewSessionId: string | null): Promise<readonly FaceBo
     return await api.editor.detectFaceBoxes(previewSessionId);
   } catch (error) {
     console.warn('[face-landmarks] SCRFD path failed:', error);
+    return [];
+  }
+}
+
+/** Beside people, faces on walls and posters. */
+async function paintedIn(previewSessionId: string | null): Promise<readonly FaceBox[]> {
+  try {
+    return (await api.editor.findPaintedFaces?.(previewSessionId ?? undefined)) ?? [];
+  } catch (error) {
+    console.warn('[face-landmarks] telling painted faces failed:', error);
     return [];
   }
 }
