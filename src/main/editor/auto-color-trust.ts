@@ -42,8 +42,8 @@ export function trustIn({ rgb, width, height }: RgbFrame, faces: readonly FaceBo
     light: (wanted) => {
       const sure = wanted > 0 ? SURE_WARMTH : SURE_COLDNESS;
       const limit = Math.min(1, (sure + people * 0.3) / Math.abs(wanted || 1));
-      // Sand and wood look like a slight cast.
-      const isCast = Math.max(people, ramp(0.02, 0.12, Math.abs(wanted)));
+      // Sand, wood and late light look like a slight cast.
+      const isCast = Math.max(people, ramp(0.02, wanted > 0 ? 0.2 : 0.12, Math.abs(wanted)));
       return limit * isCast * (wanted > 0 ? 1 - isEvening : 1);
     },
     tone: (1 - 0.75 * isDusk) * (1 - 0.6 * isGrey),
