@@ -139,7 +139,9 @@ void findShine(const FacePatch& patch, const Sight& sight) {
       const float white = own > 0.1f ? smoothStep(0.12f, 0.25f, 1 - colourOf(seen, i) / own) : 0;
       const float broad = white * smoothStep(0, 0.3f, stopsBetween(lumaOf(face, i), lumaOf(seen, i)));
       const float small = smoothStep(0.15f, 0.5f, stopsBetween(rough.values[i], luma.values[i]));
-      dull.values[i] = sight.weight.values[i] * (1 - 0.98f * larger(small, broad));
+      // Neither does the shade of a fringe tell how the skin below a shine looks: it would leave that grey.
+      const float inLight = 0.05f + 0.95f * smoothStep(-1.5f, -0.8f, stopsBetween(lumaOf(face, i), lumaOf(seen, i)));
+      dull.values[i] = sight.weight.values[i] * inLight * (1 - 0.98f * larger(small, broad));
     }
   }
   // Skin beside a shine tells best what lies under it, where there is enough of it: from afar comes other light.

@@ -151,13 +151,13 @@ function marksOf(tool: FaceTool, { eyes, brows, mouth, nostrils, width }: FaceSk
     const { outer, inner } = eyes[index];
     const brow = line.slice(1).map((to, at): Mark => [line[at], to, 0.7 * hairs, 1.5 * hairs]);
     // Lids have a colour of their own.
-    const lid = [between(outer, line[0]), between(inner, line.at(-1)!)] as const;
-    return [...all, ...brow, [...lid, 0.18 * eyeWidth, 0.3 * eyeWidth]];
+    const [from, to] = [between(outer, line[0]), between(inner, line.at(-1)!)];
+    return [...all, ...brow, [between(from, to, 0.25), to, 0.16 * eyeWidth, 0.3 * eyeWidth]];
   }, marks);
 }
 
 function marksOfEye(tool: FaceTool, { outer, inner, below }: FaceSketch['eyes'][number], width: number) {
-  if (tool === 'shine') return [[outer, inner, 0.18 * width, 0.36 * width] as Mark];
+  if (tool === 'shine') return [[between(outer, inner, 0.2), inner, 0.2 * width, 0.36 * width] as Mark];
   // Dark circles begin at the very lid, also beside the eye's corners.
   const within = [between(outer, below), between(inner, below)] as const;
   const lines = [[outer, inner], within, [outer, below], [below, inner]] as const;
