@@ -57,3 +57,31 @@ test('dark hair before a wall as dark keeps no fringe of it', async () => {
   expect(pixelsARow(HEAD, (value) => value)).toBeLessThan(0.3);
   expect(pixelsARow(HEAD - 8, (value) => 1 - value)).toBeLessThan(1);
 });
+
+test('letters on a wall right beside hair are no part of it, but what shines within it is', async () => {
+  const rgb = new Float32Array(3 * WIDTH * HEIGHT);
+  const mask = new Float32Array(WIDTH * HEIGHT);
+  const isLetter = (x: number, y: number) => x >= HEAD && (x - HEAD) % 60 < 12 && y % 40 < 12;
+  const shines = (x: number, y: number) => Math.hypot(x - HEAD + 7, y - 150) < 2;
+  for (let y = 0, at = 0; y < HEIGHT; y++) {
+    for (let x = 0; x < WIDTH; x++, at++) {
+      const grain = ((at * 7919) % 101) / 1500;
+      const wall = isLetter(x, y) ? [0.9, 0.85, 0.7] : [0.35, 0.37, 0.4];
+      const colour = shines(x, y) ? [0.9, 0.85, 0.7] : x < HEAD ? [0.2, 0.12, 0.08] : wall;
+      rgb.set(
+        colour.map((value) => value + grain),
+        3 * at,
+      );
+      // The model takes the nearest letters for hair.
+      mask[at] = x < HEAD || (isLetter(x, y) && x < HEAD + 12) ? 1 : 0;
+    }
+  }
+  const person = { data: mask, width: WIDTH, height: HEIGHT };
+  const nothing = { data: new Float32Array(4), width: 2, height: 2 };
+  const parts = { person, hair: person, faceSkin: nothing, bodySkin: nothing, clothing: nothing };
+  const { data } = await cutOutPeople(rgb, WIDTH, HEIGHT, parts);
+  const shareAt = (x: number, y: number) => data[y * WIDTH + x];
+  expect(shareAt(HEAD + 6, 166), 'a letter').toBeLessThan(0.1);
+  expect(shareAt(HEAD - 7, 150), 'a shining strand').toBe(1);
+  expect(shareAt(HEAD - 4, 166), 'hair').toBeGreaterThan(0.95);
+});

@@ -66,6 +66,48 @@ void divide(Photo& photo) {
   }
 }
 
+/** How common each colour is among those pixels that `weight` tells, as a share of them all. */
+class Palette {
+ public:
+  template <class Weight>
+  Palette(const Photo& photo, Weight weight) {
+    double all = 1e-6;
+    std::vector<double> counts(steps * steps * steps);
+    for (size_t i = 0; i < photo.here.values.size(); i++) {
+      const float share = weight(i);
+      if (share <= 0) continue;
+      counts[placeOf(photo, i)] += share;
+      all += share;
+    }
+    shares_.assign(counts.size(), 0);
+    // Colours that are nearly the same.
+    const auto isInside = [](int step) { return step >= 0 && step < steps; };
+    for (int place = 0; place < int(counts.size()); place++) {
+      const int r = place / steps / steps, g = place / steps % steps, b = place % steps;
+      double sum = 0;
+      for (int near = 0; near < 27; near++) {
+        const int x = r + near / 9 - 1, y = g + near / 3 % 3 - 1, z = b + near % 3 - 1;
+        if (isInside(x) && isInside(y) && isInside(z)) sum += counts[(x * steps + y) * steps + z];
+      }
+      shares_[place] = float(sum / all);
+    }
+  }
+
+  float of(const Photo& photo, size_t i) const { return shares_[placeOf(photo, i)]; }
+
+ private:
+  static constexpr int steps = 16;
+  std::vector<float> shares_;
+
+  static int placeOf(const Photo& photo, size_t i) {
+    int place = 0;
+    for (const Grid& channel : photo.colours) {
+      place = place * steps + std::min(steps - 1, std::max(0, int(channel.values[i] * steps)));
+    }
+    return place;
+  }
+};
+
 /** Light, and two differences of colour. */
 std::array<float, 3> lightAndHue(const Photo& photo, size_t i) {
   const float r = photo.colours[0].values[i], g = photo.colours[1].values[i], b = photo.colours[2].values[i];
@@ -163,6 +205,51 @@ Grid roomIn(const Photo& photo, const Side& behind, const Side& here) {
     }
   }
   return room;
+}
+
+/**
+ * Letters on a wall, or a lamp, right beside hair pass for a part of it. The wall has their colour elsewhere too, and
+ * hair has not: that tells even where the masks are sure of hair.
+ */
+void takeOutOfHair(Photo& photo, Grid& room) {
+  const float cell = float(std::max(photo.width(), photo.height())) / networkEdge;
+  const Grid near = blurred(photo.behind, 6 * cell);
+  const auto hairAt = [&](size_t i) { return photo.here.values[i] * smoothStep(0.5f, 0.9f, photo.hair.values[i]); };
+  const Palette hair(photo, [&](size_t i) { return near.values[i] < 0.01f ? hairAt(i) : 0; });
+  const Grid beside = blurred(each(photo.hair, hairAt), 30 * cell);
+  const Palette wall(photo, [&](size_t i) { return beside.values[i] > 0.001f ? photo.behind.values[i] : 0; });
+  const Grid alien = each(near, [&](size_t i) {
+    if (near.values[i] < 0.01f || photo.hair.values[i] < 0.3f || photo.behind.values[i] > 0) return 0.f;
+    const float own = hair.of(photo, i), its = wall.of(photo, i);
+    return smoothStep(0.002f, 0.01f, its) * (1 - smoothStep(0.002f, 0.015f, own / larger(its, 1e-6f)));
+  });
+  // What shines in the midst of hair is no part of the wall: only what that one leads to is.
+  Grid reached = photo.behind;
+  std::vector<int> next;
+  for (size_t i = 0; i < reached.values.size(); i++) {
+    if (reached.values[i] > 0) next.push_back(int(i));
+  }
+  const int width = photo.width(), height = photo.height();
+  while (!next.empty()) {
+    const int i = next.back(), x = i % width, y = i / width;
+    next.pop_back();
+    const auto go = [&](int to) {
+      if (reached.values[to] > 0 || (alien.values[to] < 0.1f && photo.person.values[to] > 0.5f)) return;
+      reached.values[to] = 1;
+      next.push_back(to);
+    };
+    if (x > 0) go(i - 1);
+    if (x + 1 < width) go(i + 1);
+    if (y > 0) go(i - width);
+    if (y + 1 < height) go(i + width);
+  }
+  photo.open.clear();
+  for (size_t i = 0; i < reached.values.size(); i++) {
+    const float share = reached.values[i] * alien.values[i];
+    if (share > 0.1f) photo.here.values[i] = 0;
+    room.values[i] = larger(room.values[i], share);
+    if (photo.here.values[i] == 0 && photo.behind.values[i] == 0) photo.open.push_back(int(i));
+  }
 }
 
 /**
@@ -325,7 +412,9 @@ Pass cutOutPass(const float* rgb, float* shares, int width, int height, const Pe
             divide(photo);
             // A white face says nothing of what lies beside dark hair.
             const Side behind(photo, photo.behind, 8), here(photo, photo.here, 3);
-            const std::vector<float> found = solve(photo, roomIn(photo, behind, here));
+            Grid room = roomIn(photo, behind, here);
+            takeOutOfHair(photo, room);
+            const std::vector<float> found = solve(photo, room);
             std::copy(found.begin(), found.end(), shares);
             clearVeils(behind, here, width, height, shares);
           }};
