@@ -214,7 +214,8 @@ test('whatever way a photo takes into a file, it is the one on the screen', asyn
   const { page, dataDir, desktop } = app;
   const off: Record<string, number> = {};
   const compare = async (name: Name, way: string, shown: Seen, file: string) =>
-    void (off[`${name}, ${way}`] = await offFrom(shown, file));
+    // On Windows, the codec library can't open what has just got its name.
+    void (off[`${name}, ${way}`] = await offFrom(shown, await readFile(file)));
 
   // Its faces are known before it gets the edit.
   await open('coupleLater');
