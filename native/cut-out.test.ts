@@ -61,7 +61,7 @@ test('dark hair before a wall as dark keeps no fringe of it', async () => {
 test('letters on a wall right beside hair are no part of it, but what shines within it is', async () => {
   const rgb = new Float32Array(3 * WIDTH * HEIGHT);
   const mask = new Float32Array(WIDTH * HEIGHT);
-  const isLetter = (x: number, y: number) => x >= HEAD && (x - HEAD) % 60 < 12 && y % 40 < 12;
+  const isLetter = (x: number, y: number) => x >= HEAD && (x - HEAD) % 20 < 12 && y % 40 < 12;
   const shines = (x: number, y: number) => Math.hypot(x - HEAD + 7, y - 150) < 2;
   for (let y = 0, at = 0; y < HEIGHT; y++) {
     for (let x = 0; x < WIDTH; x++, at++) {

@@ -216,12 +216,12 @@ void takeOutOfHair(Photo& photo, Grid& room) {
   const Grid near = blurred(photo.behind, 6 * cell);
   const auto hairAt = [&](size_t i) { return photo.here.values[i] * smoothStep(0.5f, 0.9f, photo.hair.values[i]); };
   const Palette hair(photo, [&](size_t i) { return near.values[i] < 0.01f ? hairAt(i) : 0; });
-  const Grid beside = blurred(each(photo.hair, hairAt), 30 * cell);
+  const Grid beside = blurred(each(photo.hair, hairAt), 10 * cell);
   const Palette wall(photo, [&](size_t i) { return beside.values[i] > 0.001f ? photo.behind.values[i] : 0; });
   const Grid alien = each(near, [&](size_t i) {
     if (near.values[i] < 0.01f || photo.hair.values[i] < 0.3f || photo.behind.values[i] > 0) return 0.f;
     const float own = hair.of(photo, i), its = wall.of(photo, i);
-    return smoothStep(0.002f, 0.01f, its) * (1 - smoothStep(0.002f, 0.015f, own / larger(its, 1e-6f)));
+    return smoothStep(0.002f, 0.01f, its) * (1 - smoothStep(0.004f, 0.03f, own / larger(its, 1e-6f)));
   });
   // What shines in the midst of hair is no part of the wall: only what that one leads to is.
   Grid reached = photo.behind;
