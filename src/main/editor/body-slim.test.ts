@@ -159,6 +159,18 @@ describe.each<Turn>(['upright', 'on its side'])('a body in a photo that is %s', 
     }
   });
 
+  test('gets slim beside a post that its hand nearly touches, which bows gently', () => {
+    const hand: typeof JOINTS = { 13: [0.34, 0.4], 15: [0.385, 0.4] };
+    const from = sourceOf(turn, { bodySlim: 1 }, { ...JOINTS, ...hand });
+    const moved = (y: number) => from(0.4, y).x - 0.4;
+    expect(moved(0.4)).toBeGreaterThan(0.005);
+    const slants = Array.from({ length: 70 }, (_, step) => {
+      const y = 0.27 + step / 200;
+      return Math.abs(moved(y + 0.005) - moved(y)) / 0.005;
+    });
+    expect(Math.max(...slants)).toBeLessThan(0.3);
+  });
+
   test('keeps the width of an arm that reaches out of it', () => {
     const arm: typeof JOINTS = { 13: [0.36, 0.36], 15: [0.385, 0.47] };
     const from = sourceOf(turn, { bodySlim: 1 }, { ...JOINTS, ...arm });

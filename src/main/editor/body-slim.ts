@@ -161,27 +161,24 @@ function seeBody(pose: BodyPoseGeom, aspect: number): Body {
 
 /** The background that gives way, in times of what is gone: the narrower it is, the less of a room bends. */
 const STRIP = 2.2;
-/** In half-widths. */
-const LEAST_STRIP = 0.1;
 
 /**
- * What lies at a distance from a middle line, once the `share` of the half-width is gone. Beside it the background gives
- * way until all lies still; `groundTo` tells how much of that lies on the way to a distance.
+ * What lies at a distance from a middle line, once a part (`fade`) of the `most` that may go of the half-width is gone.
+ * Beside it the background gives way until all lies still; `groundTo` tells how much of that lies on the way to a
+ * distance. The strip is as wide where little goes: what stands upright in it bows gently.
  */
 function squeeze(
   aside: number,
   halfWidth: number,
-  share: number,
-  still = 2,
+  most: number,
+  fade: number,
   groundTo = (distance: number) => Math.max(0, distance - halfWidth),
 ): number {
-  const most = halfWidth * share;
-  const narrow = halfWidth - most;
-  const strip = Math.min(still * halfWidth - narrow, Math.max(LEAST_STRIP * halfWidth, STRIP * most));
-  const passed = groundTo(Math.abs(aside) + most) / strip;
-  // More even than a soft ramp, which would stretch its middle.
-  const left = 1 - (ramp(0, 1, passed) + smoothstep(0, 1, passed)) / 2;
-  return clamp(aside / narrow, -1, 1) * most * left;
+  const gone = halfWidth * most * fade;
+  const passed = groundTo(Math.abs(aside) + gone) / (STRIP * halfWidth * most);
+  // Soft only where all lies still: the body's own outline hides the other end.
+  const left = (1 - ramp(0, 1, passed)) ** 1.2;
+  return clamp(aside / (halfWidth - gone), -1, 1) * gone * left;
 }
 
 const MAX_SLIM_RATIO = 0.28;
@@ -232,23 +229,26 @@ function seeTorso(
   const widest = 2 * Math.max(shoulders, hips) + 0.4 * length;
   const arms = limbs.filter(({ slider }) => slider === 'armSlim');
   const isGround = groundAround(pose, aspect, arms, down, length);
-  const groundTo = groundBeside((along, aside) => {
-    const y = along * length;
-    const place = { x: from.x + aside * across.x + y * down.x, y: from.y + aside * across.y + y * down.y };
-    // What people hold before themselves is none.
-    const isBeside = smoothstep(0.6, 0.9, Math.abs(aside) / halfWidthAt({ shoulders, hips }, along));
-    // The corner of a hem goes with the jacket above it, not with the room below.
-    const [x, up] = [HEM * length * down.x, HEM * length * down.y];
-    const near = [place, { x: place.x - x, y: place.y - up }, { x: place.x + x, y: place.y + up }];
-    return isBeside > 0 ? isBeside * Math.min(...near.map(isGround)) : 0;
-  }, widest);
+  const groundTo = groundBeside(
+    (along, aside) => {
+      const y = along * length;
+      const place = { x: from.x + aside * across.x + y * down.x, y: from.y + aside * across.y + y * down.y };
+      // What people hold before themselves is none.
+      const isBeside = smoothstep(0.6, 0.9, Math.abs(aside) / halfWidthAt({ shoulders, hips }, along));
+      // The corner of a hem goes with the jacket above it, not with the room below.
+      const [x, up] = [HEM * length * down.x, HEM * length * down.y];
+      const near = [place, { x: place.x - x, y: place.y - up }, { x: place.x + x, y: place.y + up }];
+      return isBeside > 0 ? isBeside * Math.min(...near.map(isGround)) : 0;
+    },
+    widest,
+    length,
+  );
   return { down, across, shoulders, hips, widest, groundTo };
 }
 
 function slimTorso(pose: BodyPoseGeom, { aspect, spine, torso }: Body, strength: number): Part | null {
   const most = strength * MAX_SLIM_RATIO;
-  if (!spine || !torso) return slimRows(pose, aspect, (along) => most * zoneFactor(along, 0.7, BELOW_HIPS));
-  const share = (along: number) => most * zoneFactor(along, 0.9, KNEES);
+  if (!spine || !torso) return slimRows(pose, aspect, most);
   const { from, to, length } = spine;
   const { down, across, widest, groundTo } = torso;
   const step = alongEdges(across);
@@ -256,12 +256,12 @@ function slimTorso(pose: BodyPoseGeom, { aspect, spine, torso }: Body, strength:
     offsetAt(place) {
       const [x, y] = [place.x - from.x, place.y - from.y];
       const along = (x * down.x + y * down.y) / length;
-      const slim = share(along);
-      if (slim === 0) return STILL;
+      const fade = zoneFactor(along, 1.2, KNEES);
+      if (fade === 0) return STILL;
       const aside = x * across.x + y * across.y;
       const inReach = 1 - smoothstep(0.6, 1, Math.abs(aside) / widest);
       const ground = (distance: number) => groundTo(along, aside < 0 ? -distance : distance);
-      const moved = inReach * squeeze(aside, halfWidthAt(torso, along), slim, Infinity, ground);
+      const moved = inReach * squeeze(aside, halfWidthAt(torso, along), most, fade, ground);
       return { x: moved * step.x, y: moved * step.y };
     },
     within: boxOf(
@@ -307,10 +307,17 @@ function groundAround(
 /** Cells down the torso, and from its middle outwards. */
 const DOWN = 64;
 const OUT = 96;
+/** How much more ground may count for each step along the torso: the room bends past elbows and hems, not round them. */
+const SLANT = 0.4;
 
 /** Sums up the ground on the way from the torso's middle, once somebody asks. */
-function groundBeside(isGround: (along: number, aside: number) => number, widest: number): Torso['groundTo'] {
+function groundBeside(
+  isGround: (along: number, aside: number) => number,
+  widest: number,
+  length: number,
+): Torso['groundTo'] {
   const step = widest / OUT;
+  const more = (SLANT * KNEES * length) / DOWN;
   const wayBeside = (side: number): MattePlane => {
     const way = new Float32Array((DOWN + 1) * (OUT + 1));
     for (let row = 0; row <= DOWN; row++) {
@@ -318,7 +325,10 @@ function groundBeside(isGround: (along: number, aside: number) => number, widest
         way[at + 1] = way[at] + step * isGround((row / DOWN) * KNEES, side * (column + 0.5) * step);
       }
     }
-    return { data: way, width: OUT + 1, height: DOWN + 1 };
+    const row = OUT + 1;
+    for (let at = row; at < way.length; at++) way[at] = Math.min(way[at], way[at - row] + more);
+    for (let at = way.length - row - 1; at >= 0; at--) way[at] = Math.min(way[at], way[at + row] + more);
+    return { data: way, width: row, height: DOWN + 1 };
   };
   let ways: MattePlane[] | undefined;
   return (along, aside) => {
@@ -343,7 +353,7 @@ function armAt({ start, end, halfWidth }: Limb, place: Point, down: Point): numb
 function slimRows(
   { shoulderY, hipY, maskData, maskWidth, maskHeight }: BodyPoseGeom,
   aspect: number,
-  share: (along: number) => number,
+  most: number,
 ): Part | null {
   if (shoulderY < 0 || hipY <= shoulderY) return null;
   const rows = Array.from({ length: maskHeight }, (_, row) => {
@@ -357,8 +367,8 @@ function slimRows(
   return {
     offsetAt({ x, y }) {
       const row = rows[clamp(Math.floor(y * maskHeight), 0, maskHeight - 1)];
-      const slim = share((y - shoulderY) / (hipY - shoulderY));
-      return { x: row && slim > 0 ? squeeze(x - row.middle, row.halfWidth, slim) : 0, y: 0 };
+      const fade = zoneFactor((y - shoulderY) / (hipY - shoulderY), 0.7, BELOW_HIPS);
+      return { x: row && fade > 0 ? squeeze(x - row.middle, row.halfWidth, most, fade) : 0, y: 0 };
     },
     within: { x: 0, y: shoulderY, width: aspect, height: BELOW_HIPS * (hipY - shoulderY) },
   };
@@ -414,7 +424,7 @@ function slimLimb({ start, end, halfWidth }: Limb, strength: number): Part | nul
       const aside = x * across.x + y * across.y;
       if (part <= 0 || part >= 1 || Math.abs(aside) >= LIMB_REACH * halfWidth) return STILL;
       const fade = smoothstep(0, 0.3, part) * (1 - smoothstep(0.7, 1, part));
-      const moved = squeeze(aside, halfWidth, LIMB_SLIM * strength * fade, LIMB_REACH);
+      const moved = squeeze(aside, halfWidth, LIMB_SLIM * strength, fade);
       return { x: moved * across.x, y: moved * across.y };
     },
     within: boxOf([start, end], LIMB_REACH * halfWidth),
