@@ -70,6 +70,8 @@ export interface ProjectRecord {
   /** Absent for a local project. The fields below belong to cloud albums. */
   kind?: 'cloud' | 'local';
   cloudAlbumId?: number;
+  /** Copies that the user has added while the photos themselves had lost their files: each stands for its photo. */
+  standInPaths?: string[];
   /** The account that owns this card on this machine. */
   cloudOwnerUserId?: number;
   /** False once the owner's album list no longer held the album. */

@@ -294,6 +294,20 @@ test('a photo added from a memory card keeps its stars in the folder, once it is
   ]);
 });
 
+test('a photo that is added while others are looked for on their card has not left its own', async () => {
+  page.disk.set('/shoot/a.jpg', 1).set('/card/b.jpg', 2).set('/second/c.jpg', 3);
+  await useWorkspaceStore().createProjectFromPath('/shoot');
+  await library.addPathsFromDrop(['/card']);
+  page.disk.set('/shoot/b.jpg', 2).set('/shoot/c.jpg', 3);
+  const resolve = page.library.resolvePaths.getMockImplementation()!;
+  page.library.resolvePaths.mockImplementationOnce(async (paths) => {
+    await library.addPathsFromDrop(['/second']);
+    return resolve(paths);
+  });
+  await library.refreshFolderInBackground('/shoot');
+  expect(ratings().map(([path]) => path)).toContain('/second/c.jpg');
+});
+
 describe('a photo whose thumbnail failed', () => {
   beforeEach(async () => {
     page.addFiles('/shoot/a.jpg', '/shoot/b.jpg');

@@ -12,7 +12,8 @@ export const albumOf = (project?: ProjectRecord | null): AlbumHere | null =>
 /**
  * An original that is downloaded again, such as into another folder, takes the place of the photo that the project has
  * of it: else the same photo would stand there twice, once without its marks and edit. A photo that has lost its file
- * is content with any copy. The project forgets the files that were in their places.
+ * is content with any copy, which becomes a photo of its own once the original is back: whichever comes first, the list
+ * ends up the same. The project forgets the other files that were in their places.
  */
 export function followOriginals(
   project: ProjectRecord | null | undefined,
@@ -34,9 +35,19 @@ export function followOriginals(
     const photo = photoOf.get(photoNameKey(file.name));
     if (photo && (isInPlace(album, file) || (photo.missing && !files.has(photo)))) files.set(photo, file);
   }
-  const left = [...files.keys()].filter(({ path, missing }) => !missing && isInFolder(path, album.folder));
-  if (left.length > 0) {
-    project.removedPaths = [...(project.removedPaths ?? []), ...left.map(({ path }) => path)];
+  if (files.size === 0) return known;
+  const isInside = ({ path }: LibraryPhoto) => isInFolder(path, album.folder);
+  const left = [...files.keys()].filter((photo) => !photo.missing);
+  const standIns = new Set(project.standInPaths);
+  const copies = left.filter(({ path }) => standIns.delete(path));
+  for (const file of files.values()) if (!isInside(file)) standIns.add(file.path);
+  project.standInPaths = [...standIns];
+  const others = left.filter((photo) => isInside(photo) && !copies.includes(photo));
+  if (others.length > 0) {
+    project.removedPaths = [...(project.removedPaths ?? []), ...others.map(({ path }) => path)];
   }
-  return known.map((photo) => (files.has(photo) ? asFound(files.get(photo)!, photo.id) : photo));
+  return [
+    ...known.map((photo) => (files.has(photo) ? asFound(files.get(photo)!, photo.id) : photo)),
+    ...copies.map((photo) => asFound(photo, crypto.randomUUID())),
+  ];
 }

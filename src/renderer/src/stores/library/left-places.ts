@@ -19,8 +19,11 @@ export async function findLeft(
   const isInside = ({ path }: LibraryPhoto) => isInFolder(path, folder);
   const isOutside = (photo: LibraryPhoto) => !isInside(photo);
   if (followFiles(known, found, isOutside) === known) return isInside;
-  const there = await findFolders(known.filter(isOutside));
-  return (photo) => isInside(photo) || !there.has(folderOf(photo));
+  const asked = known.filter(isOutside);
+  const there = await findFolders(asked);
+  // What the user adds while the disk is asked has just come from its place.
+  const left = new Set(asked.map(folderOf).filter((place) => !there.has(place)));
+  return (photo) => isInside(photo) || left.has(folderOf(photo));
 }
 
 /**

@@ -330,7 +330,9 @@ export function loadingActions(
       const isCurrent = followLoad();
       const found = await api.library.resolvePaths([...paths]);
       // Otherwise the album finds them when it is opened again.
-      if (isCurrent()) takeIn(notRemoved(found));
+      if (!isCurrent()) return;
+      // It may have got another folder meanwhile, into which they come anew.
+      takeIn(notRemoved(found).filter(({ path }) => isInFolder(path, folderPath.value!)));
     },
     /** The whole list takes the place of its beginning, but for what the user has taken out meanwhile. */
     completeList(whole: readonly LibraryPhoto[]) {

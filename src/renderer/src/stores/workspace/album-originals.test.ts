@@ -90,3 +90,41 @@ test('a copy of an original takes no place in the album while the project has th
   useLibraryStore().removePhotoFromProject(starred);
   expect(copies()).toEqual([]);
 });
+
+test.each(['first', 'meanwhile', 'last'])(
+  'whoever moves the album and adds a copy has both, when the copy is found %s',
+  async (order) => {
+    for (const name of originals) page.disk.delete(`/albums/婚礼/${name}`);
+    originals.forEach((name, index) => page.disk.set(`/drive/${name}`, index));
+    page.disk.set('/backup/8_IMG_2.JPG', 60);
+    const library = useLibraryStore();
+    await Promise.all(library.photos.map(({ id }) => library.confirmMissing(id)));
+    const drop = () => library.addPathsFromDrop(['/backup']);
+    if (order === 'first') await drop();
+    const scan = page.library.scanFolder.getMockImplementation()!;
+    page.library.scanFolder.mockImplementationOnce(async (folder) => {
+      if (order === 'meanwhile') await drop();
+      return scan(folder);
+    });
+    useWorkspaceStore().followAlbumFolder(10, '/drive');
+    await settled();
+    if (order === 'last') await drop();
+    const [a, b, c] = whole('/drive');
+    const copy = { path: '/backup/8_IMG_2.JPG', name: '8_IMG_2.JPG', stars: 0 };
+    expect(list()).toEqual([a, b, copy, c]);
+    await reopen();
+    expect(list()).toEqual([a, b, copy, c]);
+  },
+);
+
+test('an original that came into the folder of before is not a second photo beside the one in the new folder', async () => {
+  page.disk.set('/albums/婚礼/10_IMG_4.JPG', 3);
+  const late = useLibraryStore().addDownloaded(['/albums/婚礼/10_IMG_4.JPG']);
+  [...originals, '10_IMG_4.JPG'].forEach((name) => page.disk.set(`/drive/${name}`, 50));
+  useWorkspaceStore().followAlbumFolder(10, '/drive');
+  await late;
+  await settled();
+  expect(list().map(({ path }) => path)).toEqual(
+    [...originals, '10_IMG_4.JPG'].map((name) => `/drive/${name}`),
+  );
+});
