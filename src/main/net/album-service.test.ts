@@ -68,6 +68,18 @@ describe('whatever the service does, there is an answer, and nothing secret in t
     expect(existsSync(request.file)).toBe(false);
   });
 
+  test('just starting: its answer has as long as any other from then on', async () => {
+    const clock = vi.spyOn(AbortSignal, 'timeout');
+    let start = (_: ServiceHost[]) => {};
+    const started = new Promise<ServiceHost[]>((resolve) => (start = resolve));
+    const client = createAlbumService({ hosts: () => started, deviceId: async () => 'd' });
+    const answer = client.ask('getClientConfig');
+    await new Promise((resolve) => setTimeout(resolve, 10));
+    expect(clock).not.toHaveBeenCalled();
+    start([service.host]);
+    expect(await answer).toMatchObject({ ok: true });
+  });
+
   test('away: only then is the next address tried', async () => {
     const away = { ...service.host, address: 'https://127.0.0.1:9/' };
     expect(await ask([away])).toEqual({ ok: false });

@@ -25,7 +25,10 @@ import { multipartFrame } from './multipart-upload';
 import { BLOCK_BYTES, bytesThere, saveAnswer } from './save-answer';
 import { createServiceConnection, type ServiceIdentity } from './service-connection';
 
-/** A screen has its answer or its failure text within 15 seconds, also when it asks for the configuration first. */
+/**
+ * A screen has its answer or its failure text within 15 seconds, also when it asks for the configuration first. Only the
+ * start of the album service that the application carries may take longer.
+ */
 const TIMEOUT_MS = 10_000;
 /** A transfer may take hours, but not stand still. */
 const STANDSTILL_MS = 60_000;
@@ -44,6 +47,7 @@ type WithArgs<Name extends RequestName> =
 
 export type ServiceRequest<Name extends JsonRequestName> = {
   token?: string;
+  /** For those who can't wait for a service that is just starting either. */
   timeoutMs?: number;
 } & WithArgs<Name>;
 
@@ -99,18 +103,19 @@ export function createAlbumService(identity: ServiceIdentity, standstillMs = STA
 
   return {
     async ask<Name extends JsonRequestName>(name: Name, request?: ServiceRequest<Name>) {
-      const { token, args = {}, timeoutMs = TIMEOUT_MS } = request ?? {};
-      const signal = AbortSignal.timeout(timeoutMs);
+      const { token, args = {}, timeoutMs } = request ?? {};
       const { method, isWhole } = albumServiceRequests[name];
       const isGet = method === 'GET';
-      const sending = {
-        token,
-        args,
-        signal,
-        headers: isGet ? {} : { 'Content-Type': 'application/json' },
-        write: (sent: ClientRequest) => sent.end(isGet ? undefined : JSON.stringify(args)),
-      };
       try {
+        if (timeoutMs === undefined) await identity.hosts();
+        const signal = AbortSignal.timeout(timeoutMs ?? TIMEOUT_MS);
+        const sending = {
+          token,
+          args,
+          signal,
+          headers: isGet ? {} : { 'Content-Type': 'application/json' },
+          write: (sent: ClientRequest) => sent.end(isGet ? undefined : JSON.stringify(args)),
+        };
         const answer = await Promise.race([send(name, sending), aborted(signal)]);
         const read = await readAnswer<AnswerOf<Name>>(answer);
         if (isWhole && read.data !== undefined && !isWhole(read.data))
