@@ -640,11 +640,7 @@ describe('cloud albums', () => {
   function signIn(id: number, albums: CloudAlbumSummary[]) {
     useAuthStore().user = { id };
     useWorkspaceStore().setActiveCloudUser(id);
-    const cloudLink = useCloudLinkStore();
-    cloudLink.loadAlbums = async () => {
-      cloudLink.albums = albums;
-      cloudLink.albumsStatus = 'ready';
-    };
+    useCloudLinkStore().loadAlbums = async () => albums;
   }
 
   test('show to the account that lists them, each with a folder of its own', async () => {

@@ -2,7 +2,12 @@ import { createPinia, setActivePinia } from 'pinia';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createLocalApi } from '#shared/bridge/connection';
 import { createBridgeRegistry } from '#shared/bridge/registry';
-import type { CloudLinkSnapshot, CloudTransferItem, PhotoMetaItem } from '#shared/cloud-link-types';
+import type {
+  CloudAlbumSummary,
+  CloudLinkSnapshot,
+  CloudTransferItem,
+  PhotoMetaItem,
+} from '#shared/cloud-link-types';
 import type { LibraryPhoto, ProjectRecord } from '#shared/library-types';
 import { toasts } from '../../lib/toast';
 import { useAlbumProgress } from '../album-progress';
@@ -189,4 +194,32 @@ test('the progress of an album counts what is here and what still waits', async 
   workspace.projects = [{ ...project, cloudAlbumId: 4 }];
   expect(workspace.requestBatchExportUpload(['b'])).toMatchObject({ ok: false, message: '未绑定本相册' });
   expect(workspace.requestBatchExportUpload([''])).toMatchObject({ message: '没有已修待回传的照片' });
+});
+
+test('an album that was joined while the list was on its way keeps its card', async () => {
+  const waiting: (() => void)[] = [];
+  const albums = [{ albumId: 3, albumName: '婚礼' }] as CloudAlbumSummary[];
+  registry.serve({
+    'cloudLink:defaultDownloadDir': (name) => `/albums/${name}`,
+    'cloudLink:listAlbums': () => {
+      const data = [...albums];
+      return new Promise((resolve) => waiting.push(() => resolve({ ok: true, data })));
+    },
+  });
+  useAuthStore().user = { id: 6 };
+  const workspace = useWorkspaceStore();
+  workspace.setActiveCloudUser(6);
+  const settled = () => new Promise((resolve) => setTimeout(resolve, 10));
+  const syncs = [workspace.syncCloudProjectsFromAlbums()];
+  await settled();
+  albums.push({ albumId: 4, albumName: '聚会' } as CloudAlbumSummary);
+  syncs.push(workspace.syncCloudProjectsFromAlbums());
+  await settled();
+  // On a poor line, the last answer may come first.
+  while (waiting.length > 0) {
+    waiting.pop()!();
+    await settled();
+  }
+  await Promise.all(syncs);
+  expect(workspace.cloudProjects.map(({ name }) => name).sort()).toEqual(['婚礼', '聚会']);
 });

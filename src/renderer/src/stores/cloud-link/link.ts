@@ -7,6 +7,7 @@ import type {
   CloudUploadJob,
 } from '#shared/cloud-link-types';
 import { fileNameOf } from '#shared/photo-files';
+import { createQueues } from '#shared/queues';
 import { toIpcSafe } from '../../lib/ipc-clone';
 import { storeFlag } from '../../lib/stored-value';
 import { showToast } from '../../lib/toast';
@@ -135,22 +136,32 @@ export function setExportAndUpload(on: boolean) {
   storeFlag(EXPORT_AND_UPLOAD_KEY, on);
 }
 
-/** The outcome is in `albums`, `albumsStatus` and `message`. */
-export async function loadAlbums(scope: AlbumListScope = 'manual'): Promise<void> {
+/** By session: the newest list must come last. */
+const albumLoads = createQueues<number>();
+
+/** The outcome is in `albums`, `albumsStatus` and `message`. Answers the list that was read; null without one. */
+export const loadAlbums = (scope: AlbumListScope = 'manual') =>
+  albumLoads.inTurn(useAuthStore().sessionNumber, () => readAlbums(scope));
+
+async function readAlbums(scope: AlbumListScope): Promise<readonly CloudAlbumSummary[] | null> {
   const auth = useAuthStore();
-  if (!auth.isLoggedIn) return forgetAlbums();
+  if (!auth.isLoggedIn) {
+    forgetAlbums();
+    return null;
+  }
   const session = auth.sessionNumber;
   state.albumsStatus = 'loading';
   state.message = null;
   const answer = await read((token) => api.cloudLink.listAlbums(token, scope), '获取相册失败');
-  if (session !== auth.sessionNumber) return;
-  if (answer.ok) {
-    state.albums = answer.data;
-    state.albumsStatus = 'ready';
-  } else {
+  if (session !== auth.sessionNumber) return null;
+  if (!answer.ok) {
     state.albumsStatus = 'error';
     state.message = answer.message;
+    return null;
   }
+  state.albums = answer.data;
+  state.albumsStatus = 'ready';
+  return answer.data;
 }
 
 export async function bindAlbum({ albumId, albumName }: Album, downloadDir?: string): Promise<boolean> {

@@ -101,10 +101,8 @@ export function cloudAlbumActions(
     async syncCloudProjectsFromAlbums(): Promise<ProjectRecord[]> {
       const userId = signedInUser();
       if (userId === null) return [];
-      const cloudLink = useCloudLinkStore();
-      await cloudLink.loadAlbums('all');
-      if (cloudLink.albumsStatus !== 'ready' || signedInUser() !== userId) return [];
-      const albums = [...cloudLink.albums];
+      const albums = await useCloudLinkStore().loadAlbums('all');
+      if (!albums || signedInUser() !== userId) return [];
       reconcileCloudProjectsForUser(projects.value, userId, new Set(albums.map(({ albumId }) => albumId)));
       const folders = await Promise.all(albums.map(downloadFolder));
       // The next account must not find its predecessor's albums among its own.
