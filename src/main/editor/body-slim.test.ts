@@ -134,7 +134,7 @@ describe.each<Turn>(['upright', 'on its side'])('a body in a photo that is %s', 
     expect(from(0.29, 0.375).x).toBeGreaterThan(0.3);
     // A jacket's hem goes with it, or it would flare.
     const [waist, hem] = [0.375, 0.585].map((y) => from(0.29, y).x - 0.29);
-    expect(hem).toBeGreaterThan(0.5 * waist);
+    expect(hem).toBeGreaterThan(0.9 * waist);
     // Both edges of an arm by the same.
     const [inner, outer] = [0.3, 0.315].map((x) => from(x, 0.375).x - x);
     expect(inner).toBeGreaterThan(0.008);
@@ -142,7 +142,7 @@ describe.each<Turn>(['upright', 'on its side'])('a body in a photo that is %s', 
     for (const [x, y] of [
       [0.42, 0.375],
       [0.29, 0.2],
-      [0.29, 0.75],
+      [0.29, 0.9],
     ])
       expect(from(x, y).x).toBeCloseTo(x, 4);
   });
@@ -168,7 +168,7 @@ describe.each<Turn>(['upright', 'on its side'])('a body in a photo that is %s', 
       const y = 0.27 + step / 200;
       return Math.abs(moved(y + 0.005) - moved(y)) / 0.005;
     });
-    expect(Math.max(...slants)).toBeLessThan(0.3);
+    expect(Math.max(...slants)).toBeLessThan(0.12);
   });
 
   test('keeps the width of an arm that reaches out of it', () => {

@@ -183,16 +183,19 @@ function squeeze(
 
 const MAX_SLIM_RATIO = 0.28;
 
-/** Where a torso's narrowing ends, in its own lengths: by the knees, or without joints a little below the hips. */
-const KNEES = 1.95;
-const BELOW_HIPS = 1.55;
-
 /**
- * Along the torso, 0 at the shoulders and 1 at the hips: the waist gets slim, shoulders and legs stay. A jacket's hem
- * goes with the waist, or it would flare like a bell.
+ * Along the torso, 0 at the shoulders and 1 at the hips: from where on all of it gets slim, until where, and where that
+ * ends. The longer the ways, the straighter stay the sleeves, the legs and the room beside them; and a jacket's hem goes
+ * with the waist, or it would flare like a bell. Without joints nobody knows where legs and arms are.
  */
-const zoneFactor = (along: number, full: number, end: number) =>
-  smoothstep(0, 0.3, along) * (1 - smoothstep(full, end, along));
+const ZONES = {
+  joints: { from: 0.55, to: 1.6, end: 2.6 },
+  outline: { from: 0.3, to: 0.7, end: 1.55 },
+};
+const ANKLES = ZONES.joints.end;
+
+const zoneFactor = (along: number, { from, to, end }: (typeof ZONES)['joints']) =>
+  smoothstep(0, from, along) * (1 - smoothstep(to, end, along));
 
 interface Torso {
   down: Point;
@@ -256,7 +259,7 @@ function slimTorso(pose: BodyPoseGeom, { aspect, spine, torso }: Body, strength:
     offsetAt(place) {
       const [x, y] = [place.x - from.x, place.y - from.y];
       const along = (x * down.x + y * down.y) / length;
-      const fade = zoneFactor(along, 1.2, KNEES);
+      const fade = zoneFactor(along, ZONES.joints);
       if (fade === 0) return STILL;
       const aside = x * across.x + y * across.y;
       const inReach = 1 - smoothstep(0.6, 1, Math.abs(aside) / widest);
@@ -265,7 +268,7 @@ function slimTorso(pose: BodyPoseGeom, { aspect, spine, torso }: Body, strength:
       return { x: moved * step.x, y: moved * step.y };
     },
     within: boxOf(
-      [from, add(to, { x: (KNEES - 1) * length * down.x, y: (KNEES - 1) * length * down.y })],
+      [from, add(to, { x: (ANKLES - 1) * length * down.x, y: (ANKLES - 1) * length * down.y })],
       widest,
     ),
   };
@@ -295,7 +298,7 @@ function groundAround(
   let outline: MattePlane | undefined;
   return (place) => {
     if (!outline) {
-      const people = Float64Array.from(maskData, (value) => smoothstep(0.2, 0.8, value));
+      const people = Float64Array.from(maskData, (value) => smoothstep(0.1, 0.5, value));
       boxBlur(people, width, height, Math.max(1, SEAM * length * height));
       outline = { data: Float32Array.from(people), width, height };
     }
@@ -305,10 +308,10 @@ function groundAround(
 }
 
 /** Cells down the torso, and from its middle outwards. */
-const DOWN = 64;
+const DOWN = 80;
 const OUT = 96;
 /** How much more ground may count for each step along the torso: the room bends past elbows and hems, not round them. */
-const SLANT = 0.4;
+const SLANT = 0.12;
 
 /** Sums up the ground on the way from the torso's middle, once somebody asks. */
 function groundBeside(
@@ -317,24 +320,28 @@ function groundBeside(
   length: number,
 ): Torso['groundTo'] {
   const step = widest / OUT;
-  const more = (SLANT * KNEES * length) / DOWN;
+  const more = (SLANT * ANKLES * length) / DOWN;
   const wayBeside = (side: number): MattePlane => {
-    const way = new Float32Array((DOWN + 1) * (OUT + 1));
-    for (let row = 0; row <= DOWN; row++) {
-      for (let column = 0, at = row * (OUT + 1); column < OUT; column++, at++) {
-        way[at + 1] = way[at] + step * isGround((row / DOWN) * KNEES, side * (column + 0.5) * step);
-      }
-    }
     const row = OUT + 1;
+    const way = new Float32Array((DOWN + 1) * row);
+    const ground = way.map((_, at) => {
+      const [along, column] = [Math.floor(at / row), (at % row) - 1];
+      return column < 0 ? 0 : step * isGround((along / DOWN) * ANKLES, side * (column + 0.5) * step);
+    });
+    for (let at = 0; at < way.length; at++) way[at] = at % row === 0 ? 0 : way[at - 1] + ground[at];
     for (let at = row; at < way.length; at++) way[at] = Math.min(way[at], way[at - row] + more);
     for (let at = way.length - row - 1; at >= 0; at--) way[at] = Math.min(way[at], way[at + row] + more);
+    // Arms keep their width.
+    for (let at = 1; at < way.length; at++) {
+      if (at % row > 0) way[at] = Math.min(way[at], way[at - 1] + ground[at]);
+    }
     return { data: way, width: row, height: DOWN + 1 };
   };
   let ways: MattePlane[] | undefined;
   return (along, aside) => {
     ways ??= [wayBeside(1), wayBeside(-1)];
     const x = (Math.abs(aside) / step + 0.5) / (OUT + 1);
-    const y = ((along / KNEES) * DOWN + 0.5) / (DOWN + 1);
+    const y = ((along / ANKLES) * DOWN + 0.5) / (DOWN + 1);
     return planeValueAt(ways[aside < 0 ? 1 : 0], x, y);
   };
 }
@@ -367,10 +374,10 @@ function slimRows(
   return {
     offsetAt({ x, y }) {
       const row = rows[clamp(Math.floor(y * maskHeight), 0, maskHeight - 1)];
-      const fade = zoneFactor((y - shoulderY) / (hipY - shoulderY), 0.7, BELOW_HIPS);
+      const fade = zoneFactor((y - shoulderY) / (hipY - shoulderY), ZONES.outline);
       return { x: row && fade > 0 ? squeeze(x - row.middle, row.halfWidth, most, fade) : 0, y: 0 };
     },
-    within: { x: 0, y: shoulderY, width: aspect, height: BELOW_HIPS * (hipY - shoulderY) },
+    within: { x: 0, y: shoulderY, width: aspect, height: ZONES.outline.end * (hipY - shoulderY) },
   };
 }
 
