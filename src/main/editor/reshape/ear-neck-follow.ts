@@ -7,12 +7,15 @@ import { followHandles, type FollowHandles, type Handle } from './contour-resamp
 export const EAR_ROOT_L = 234;
 export const EAR_ROOT_R = 454;
 
-/** Outward from the ear's root, in face widths, and how much of its displacement arrives there. */
+/**
+ * Outward from the ear's root, in face widths, and how much of its displacement arrives there: the ear moves as a whole,
+ * or it would get wider, and the hair behind it gives way.
+ */
 const EAR_STEPS = [
-  [0.02, 1],
-  [0.06, 0.92],
-  [0.1, 0.8],
-  [0.14, 0.65],
+  [0.03, 1],
+  [0.08, 0.98],
+  [0.13, 0.9],
+  [0.17, 0.65],
 ] as const;
 /** Rows as close as the contour's own handles: between others, ears and hair come out wavy. */
 const ALONG_EAR = Array.from({ length: 13 }, (_, row) => (row - 6) / 30);

@@ -112,20 +112,26 @@ test('hair and ears beside a slimmer face stay as even as they were', () => {
   expect(farthest(waves)).toBeLessThan(0.6);
 });
 
-test('ears keep their width, nearly so at a strong mix, and what stands farther off keeps its place', () => {
-  const everyday = [...FACE_SHAPE_PRESETS.map(({ values }) => values), { slimFace: 0.2 }];
-  for (const [sliders, most] of [
-    ...everyday.map((values) => [values, 0.07] as const),
-    [HALF, 0.14] as const,
-  ]) {
+test('ears keep their width, also at a strong mix, and what stands farther off keeps its place', () => {
+  const everyday = [...FACE_SHAPE_PRESETS.map(({ values }) => values), { slimFace: 0.4 }, { smallHead: 0.4 }];
+  for (const sliders of [...everyday, HALF]) {
     const warp = warpOf(plan([face], sliders));
     const [root, y] = [face.landmarks[2 * 454], face.landmarks[2 * 454 + 1]];
-    const inward = (widths: number) => {
-      const x = root + (widths * 150) / PHOTO.width;
-      return ((warp({ x, y }).x - x) * PHOTO.width) / 150;
+    /** Where in the new picture shows what lay that far beside the ear's root, both in face widths. */
+    const landed = (widths: number) => {
+      const from = { x: root + (widths * 150) / PHOTO.width, y };
+      let place = from;
+      for (let step = 0; step < 30; step++) {
+        const shown = warp(place);
+        place = { x: place.x + from.x - shown.x, y: place.y + from.y - shown.y };
+      }
+      return ((place.x - root) * PHOTO.width) / 150;
     };
-    expect((inward(0) - inward(0.12)) / 0.12, JSON.stringify(sliders)).toBeLessThan(most);
-    expect(Math.abs(inward(0.3))).toBeLessThan(sliders === HALF ? 0.01 : 1e-4);
+    const wider = (landed(0.12) - landed(0)) / 0.12 - 1;
+    expect(Math.abs(wider), JSON.stringify(sliders)).toBeLessThan(0.05);
+    const farther = root + (0.3 * 150) / PHOTO.width;
+    const moved = ((warp({ x: farther, y }).x - farther) * PHOTO.width) / 150;
+    expect(Math.abs(moved)).toBeLessThan(sliders === HALF ? 0.01 : 1e-4);
   }
 });
 
@@ -157,7 +163,7 @@ test.each<[FaceReshapeOptions, number[]]>([
   ],
   [
     { reshapeKernel: 'tpsRegularized' },
-    [-0.04, 3.11, 10.23, -4.27, -6.93, 0.03, -0.01, 3.73, -0.47, -1.07, 0.36, -1.97, 4.68, 0.47],
+    [-0.04, 3.11, 10.23, -4.27, -6.93, -0.02, -0.01, 3.73, -0.47, -1.07, 0.36, -1.97, 4.68, 0.47],
   ],
   [
     { reshapeKernel: 'mlsRigid', reshapeEvalLegacy: true },
