@@ -331,7 +331,7 @@ class Ties {
  * How much counts against the colours around: the coarse mask, the more so where what it shows has a name, and that a
  * place looks like the room.
  */
-constexpr float byMask = 0.01f, byName = 0.1f, byRoom = 5;
+constexpr float byMask = 0.01f, byName = 0.3f, byRoom = 5;
 constexpr int mostSteps = 150;
 
 /** Conjugate gradients: each step goes the best length along a way that spoils none of those before. */
