@@ -110,6 +110,11 @@ Grid poresLike(const Grid& luma, const Grid& weights) {
   return pores;
 }
 
+/** Skin is more red than blue, unlike white light and the shade of a ring. */
+float warmth(const Colours& of, float luma, size_t i) {
+  return (of[0].values[i] - of[2].values[i]) / larger(luma, toe);
+}
+
 /**
  * Shine is white light that the skin throws back as it came, on top of its own colour. Where it makes the skin lighter
  * than that around it, most of it goes, and the colour comes back. Pores keep their contrast.
@@ -118,10 +123,7 @@ void findShine(const FacePatch& patch, const Sight& sight) {
   const auto lumaOf = [](const Colours& of, size_t i) {
     return luminance(of[0].values[i], of[1].values[i], of[2].values[i]);
   };
-  // White light is as blue as it is red, and skin never is.
-  const auto colourOf = [&](const Colours& of, size_t i) {
-    return (of[0].values[i] - of[2].values[i]) / larger(lumaOf(of, i), toe);
-  };
+  const auto colourOf = [&](const Colours& of, size_t i) { return warmth(of, lumaOf(of, i), i); };
 
   /** Stops above the level that are the face's own shape. */
   constexpr float shape = 0.1f;
@@ -208,11 +210,20 @@ void findDarkCircles(const FacePatch& patch, const Sight& sight) {
     }
   }
   const Colours seen = blurredWithin(sight.light, sight.weight, 0.06f * eye);
+  const auto seenLumaAt = [&](size_t i) {
+    return luminance(seen[0].values[i], seen[1].values[i], seen[2].values[i]);
+  };
+  // What is lilac or grey beside a ring is a part of it, and the bright rim that a light from behind draws is no cheek.
+  const Colours face = blurredWithin(sight.light, around, 2.5f * eye);
+  const Grid faceLuma = luminanceOf(face);
+  for (size_t i = 0; i < around.values.size(); i++) {
+    const float own = warmth(face, faceLuma.values[i], i);
+    if (own > 0.1f) around.values[i] *= 0.02f + smoothStep(0.4f, 0.8f, warmth(seen, seenLumaAt(i), i) / own);
+  }
   const Grid cheek = luminanceOf(blurredWithin(sight.light, around, 0.9f * eye));
   // Neither the shadow beside the nose is cheek, nor the light on it.
   for (size_t i = 0; i < around.values.size(); i++) {
-    const float light = luminance(seen[0].values[i], seen[1].values[i], seen[2].values[i]);
-    const float above = stopsBetween(cheek.values[i], light);
+    const float above = stopsBetween(cheek.values[i], seenLumaAt(i));
     around.values[i] *= 0.02f + smoothStep(-0.5f, -0.1f, above) * (1 - smoothStep(0.2f, 0.5f, above));
   }
   const Colours tone = blurredWithin(sight.light, around, 0.7f * eye);

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { FaceGeom } from '#shared/face-geom';
 import { linearFromSrgb, srgbFromLinear } from '#shared/srgb';
+import { faceMesh } from '../../../tests/support/face-mesh';
 import { applyEdit } from './stages/apply-edit';
 import { applyFaceFix, buildFacialFeatureMask } from './face-fix';
 import { withoutFeatures } from './findings/bare-skin';
@@ -142,6 +143,29 @@ describe('face fix', () => {
       expect(red - blue).toBeGreaterThan(0.7 * (SKIN[0] - SKIN[2]));
     }
     expect(colourAt(fixed, 128, 102)).toEqual(hair.map((value) => expect.closeTo(value, 2)));
+  });
+
+  test('no pale spot stays at the outer end of a brow', () => {
+    const mesh = faceMesh({ width: SIZE, height: SIZE }, { x: 150, y: 150, width: 180 });
+    const [x, y] = [0, 1].map((axis) =>
+      Math.round((SIZE * (mesh.landmarks[2 * 70 + axis] + mesh.landmarks[2 * 46 + axis])) / 2),
+    );
+    const fixed = fix(withDisc(SKIN, [0.95, 0.9, 0.88], x, y, 14), 1, 0, [mesh]);
+    expect(colourAt(fixed, x, y)[1]).toBeLessThan(0.6);
+  });
+
+  test('beside the bright rim that a light from behind draws, dark circles take the colour of the cheek', () => {
+    const mesh = faceMesh({ width: SIZE, height: SIZE }, { x: 150, y: 150, width: 200 });
+    const [x, y] = [0, 1].map((axis) => Math.round(SIZE * mesh.landmarks[2 * 33 + axis]));
+    const cheek = [0.5, 0.33, 0.26];
+    const tired = withDisc(cheek, [0.42, 0.28, 0.24], x + 8, y + 12, 12);
+    for (let row = 0; row < SIZE; row++) {
+      for (let column = x - 22; column < x - 8; column++)
+        tired.set([0.8, 0.82, 0.9], 3 * (SIZE * row + column));
+    }
+    const fixed = colourAt(fix(tired, 0, 1, [mesh]), x + 5, y + 12);
+    expect(fixed).toEqual(cheek.map((value) => expect.closeTo(value, 1)));
+    expect(fixed[2]).toBeLessThan(0.28);
   });
 
   test('dark circles get lighter, and come close to the skin around them', () => {

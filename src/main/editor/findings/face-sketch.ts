@@ -46,8 +46,10 @@ export function sketchOfMesh(face: FaceGeom, photo: Size): FaceSketch {
     }),
     brows: BROWS.map((indices) => {
       const [outer, underOuter, top, bottom, inner, underInner] = at(...indices);
+      const [end, middle] = [between(outer, underOuter), between(top, bottom)];
       return {
-        line: [between(outer, underOuter), between(top, bottom), between(inner, underInner)],
+        // The outer end is thin, more skin than hair: there shine would stay as a pale spot.
+        line: [between(end, middle), middle, between(inner, underInner)],
         reach: distance(top, bottom) / 2,
       };
     }),
