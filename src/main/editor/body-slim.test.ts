@@ -132,9 +132,12 @@ describe.each<Turn>(['upright', 'on its side'])('a body in a photo that is %s', 
     const from = sourceOf(turn, { bodySlim: 1 });
     expect(from(0.25, 0.375).x).toBeCloseTo(0.25, 3);
     expect(from(0.29, 0.375).x).toBeGreaterThan(0.3);
+    // From just below the shoulders on, in full.
+    const [chest, middle] = [0.326, 0.375].map((y) => from(0.25 + 0.02, y).x);
+    expect(chest).toBeCloseTo(middle, 3);
     // A jacket's hem goes with it, or it would flare.
     const [waist, hem] = [0.375, 0.585].map((y) => from(0.29, y).x - 0.29);
-    expect(hem).toBeGreaterThan(0.9 * waist);
+    expect(hem).toBeGreaterThan(0.8 * waist);
     // Both edges of an arm by the same.
     const [inner, outer] = [0.3, 0.315].map((x) => from(x, 0.375).x - x);
     expect(inner).toBeGreaterThan(0.008);
@@ -142,7 +145,7 @@ describe.each<Turn>(['upright', 'on its side'])('a body in a photo that is %s', 
     for (const [x, y] of [
       [0.42, 0.375],
       [0.29, 0.2],
-      [0.29, 0.9],
+      [0.29, 0.75],
     ])
       expect(from(x, y).x).toBeCloseTo(x, 4);
   });

@@ -185,14 +185,14 @@ const MAX_SLIM_RATIO = 0.28;
 
 /**
  * Along the torso, 0 at the shoulders and 1 at the hips: from where on all of it gets slim, until where, and where that
- * ends. The longer the ways, the straighter stay the sleeves, the legs and the room beside them; and a jacket's hem goes
- * with the waist, or it would flare like a bell. Without joints nobody knows where legs and arms are.
+ * ends. A jacket's hem goes with the waist, or it would flare like a bell; knees all but keep their width. Without joints
+ * nobody knows where these are.
  */
 const ZONES = {
-  joints: { from: 0.55, to: 1.6, end: 2.6 },
+  joints: { from: 0.3, to: 1.3, end: 1.95 },
   outline: { from: 0.3, to: 0.7, end: 1.55 },
 };
-const ANKLES = ZONES.joints.end;
+const KNEES = ZONES.joints.end;
 
 const zoneFactor = (along: number, { from, to, end }: (typeof ZONES)['joints']) =>
   smoothstep(0, from, along) * (1 - smoothstep(to, end, along));
@@ -268,7 +268,7 @@ function slimTorso(pose: BodyPoseGeom, { aspect, spine, torso }: Body, strength:
       return { x: moved * step.x, y: moved * step.y };
     },
     within: boxOf(
-      [from, add(to, { x: (ANKLES - 1) * length * down.x, y: (ANKLES - 1) * length * down.y })],
+      [from, add(to, { x: (KNEES - 1) * length * down.x, y: (KNEES - 1) * length * down.y })],
       widest,
     ),
   };
@@ -308,7 +308,7 @@ function groundAround(
 }
 
 /** Cells down the torso, and from its middle outwards. */
-const DOWN = 80;
+const DOWN = 64;
 const OUT = 96;
 /** How much more ground may count for each step along the torso: the room bends past elbows and hems, not round them. */
 const SLANT = 0.12;
@@ -320,13 +320,13 @@ function groundBeside(
   length: number,
 ): Torso['groundTo'] {
   const step = widest / OUT;
-  const more = (SLANT * ANKLES * length) / DOWN;
+  const more = (SLANT * KNEES * length) / DOWN;
   const wayBeside = (side: number): MattePlane => {
     const row = OUT + 1;
     const way = new Float32Array((DOWN + 1) * row);
     const ground = way.map((_, at) => {
       const [along, column] = [Math.floor(at / row), (at % row) - 1];
-      return column < 0 ? 0 : step * isGround((along / DOWN) * ANKLES, side * (column + 0.5) * step);
+      return column < 0 ? 0 : step * isGround((along / DOWN) * KNEES, side * (column + 0.5) * step);
     });
     for (let at = 0; at < way.length; at++) way[at] = at % row === 0 ? 0 : way[at - 1] + ground[at];
     for (let at = row; at < way.length; at++) way[at] = Math.min(way[at], way[at - row] + more);
@@ -341,7 +341,7 @@ function groundBeside(
   return (along, aside) => {
     ways ??= [wayBeside(1), wayBeside(-1)];
     const x = (Math.abs(aside) / step + 0.5) / (OUT + 1);
-    const y = ((along / ANKLES) * DOWN + 0.5) / (DOWN + 1);
+    const y = ((along / KNEES) * DOWN + 0.5) / (DOWN + 1);
     return planeValueAt(ways[aside < 0 ? 1 : 0], x, y);
   };
 }
