@@ -1,3 +1,4 @@
+import { clamp } from '#shared/clamp';
 import type { CropRect } from '#shared/editor-types';
 import type { NormRect } from '#shared/face-geom';
 import type { Size } from '#shared/rect';
@@ -37,6 +38,21 @@ export function viewsOfGroup(faces: readonly NormRect[], { width, height }: Size
   }
   return [];
 }
+
+const HEAD_VIEW = 4;
+
+/** Squares that show little but one head each. */
+export const viewsOfHeads = (faces: readonly NormRect[], { width, height }: Size): CropRect[] =>
+  faces.slice(0, MAX_VIEWS).map(({ left, right, top, bottom }) => {
+    const face = (bottom - top) * height;
+    const [across, down] = [width, height].map((edge) => Math.min(1, (HEAD_VIEW * face) / edge));
+    return {
+      x: clamp((left + right - across) / 2, 0, 1 - across),
+      y: clamp((top + bottom - down) / 2, 0, 1 - down),
+      width: across,
+      height: down,
+    };
+  });
 
 /** Where the views begin that cover a span of an edge. */
 function places({ from, to, edge }: { from: number; to: number; edge: number }, face: number): number[] {

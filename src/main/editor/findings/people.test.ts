@@ -7,6 +7,7 @@ import { planeValueAt } from '#shared/plane-value';
 import { rotateRgb } from '../geometry';
 import { hairMattingOnnxPath } from '../hair-matting';
 import { computePersonParts } from '../hair-matting-engine';
+import { paintedFacesOf } from '../painted-faces';
 import { isYunetBundled } from '../yunet-face-detector';
 import { openFindings } from './photo-findings';
 
@@ -94,4 +95,25 @@ test.skipIf(!hasModels).each([
     expect(planeValueAt(findings.known.skin!, 0.44, 0.22)).toBeGreaterThan(0.7);
   },
   120_000,
+);
+
+test.skipIf(!hasModels)(
+  'who stands far behind somebody near is a person as well',
+  async () => {
+    const person = (size: number) => sharp('tests/fixtures/astronaut.jpg').resize(size).toBuffer();
+    const [near, far] = [await person(800), await person(200)];
+    const picture = sharp({ create: { width: 1200, height: 800, channels: 3, background: '#7d8a94' } });
+    const both = picture.composite([
+      { input: near, left: 400, top: 0 },
+      { input: far, left: 60, top: 200 },
+    ]);
+    const { data, info } = await both.removeAlpha().raw().toBuffer({ resolveWithObject: true });
+    const findings = openFindings('two astronauts');
+    const samples = new Uint8Array(data);
+    await findings.ensure(['faceBoxes', 'parts'], { samples, width: info.width, height: info.height });
+    const { faceBoxes, parts } = findings.known;
+    expect(faceBoxes).toHaveLength(2);
+    expect(paintedFacesOf(faceBoxes!, parts!.person)).toEqual([]);
+  },
+  60_000,
 );

@@ -53,9 +53,11 @@ export const parts: Finder<'parts'> = {
     const views = viewsOfGroup(faces, { width, height });
     const edge = views.length > 0 ? GROUP_LONG_EDGE : INFER_MAX_EDGE;
     const frame = await fitFrame({ rgb, width, height }, edge);
+    // Less sure ones may be flowers.
+    const sure = faces.filter(({ score }) => score >= 0.75);
     const found = await runModelTask(
       'computePartsOfGroup',
-      [hairMattingOnnxPath(), frame.rgb, frame.width, frame.height, views],
+      [hairMattingOnnxPath(), frame.rgb, frame.width, frame.height, views, sure],
       { signal, timeoutMs: TIMEOUT_MS },
     );
     if (!faceBoxes?.length && !showsHead(found)) return null;
