@@ -54,7 +54,7 @@ export function finishFor(seen: RgbFrame, boxes: readonly FaceBox[]): Finish {
   // A night is meant to be dark.
   const day = ramp(0.08, 0.22, mean);
   // In a dark picture, a window or the sky may well be white.
-  const tooBright = lost ** 0.7 * ramp(0.3, 0.6, mean);
+  const tooBright = ramp(0.02, 0.22, lost) * ramp(0.3, 0.6, mean);
 
   const faces = boxes.map((box) => seeFace(seen, box)).filter(({ weight }) => weight > 0);
   const weight = faces.reduce((sum, face) => sum + face.weight, 0);
@@ -76,14 +76,16 @@ export function finishFor(seen: RgbFrame, boxes: readonly FaceBox[]): Finish {
     const forFaces = Math.min(most, gammaFor(luma, more - 0.1 * tooBright));
     gamma += people * (0.8 + 0.2 * isDimRoom * face('dim')) * (forFaces - gamma);
   }
-  const contrast = (0.115 + 0.1 * ramp(1.1, 0.5, at(0.99) - at(0.01))) * day * (0.4 + 0.6 * inColour);
+  // Nearly the same for all: a close and a wide frame of a scene are not equally bright.
+  const contrast = day * (0.4 + 0.6 * inColour);
+  const depth = (0.25 + 0.25 * ramp(0.05, 0.45, mean)) * ramp(1.3, 1, gamma);
   return {
     // Black and white has its tones for a reason.
     gamma: 1 + (gamma - 1) * (0.4 + 0.6 * inColour),
     veil: 0.5 * clamp(at(0.0005) - 0.01, 0, 0.12) * ramp(0.1, 0.6, mean),
-    // More light above would bleach a bright photo.
-    contrast: [0.8 * contrast * ramp(1.3, 1, gamma), contrast * ramp(1, 0.4, mean) * (1 - tooBright)],
-    colour: (0.08 + 0.11 * ramp(0.4, 0.2, colourful) + 0.25 * ramp(0.2, 0.08, colourful)) * inColour,
+    // More light above would bleach a photo that is too bright.
+    contrast: [depth * contrast, 0.32 * contrast * (1 - tooBright)],
+    colour: (0.12 + 0.1 * ramp(0.4, 0.2, colourful) + 0.25 * ramp(0.2, 0.08, colourful)) * inColour,
     skin: {
       hue: face('hue'),
       strength: face('strength'),
@@ -112,8 +114,9 @@ function lightIn({ rgb }: RgbFrame) {
     let left = share * pixels;
     return levels.findIndex((count) => (left -= count) < 0) / LEVELS;
   };
-  // Light that is too strong ends in white by way of colours; a white ground was white before.
-  const lost = coloured + Math.min(white, 8 * coloured);
+  // Light that is too strong leaves much white and much that ends on its way there. A white ground was white before, and
+  // a sky around the sun is small.
+  const lost = Math.sqrt(white * coloured);
   return { mean: sum / pixels, lost: lost / pixels, at };
 }
 
@@ -121,16 +124,17 @@ type Steps = readonly (readonly [luma: number, more: number])[];
 
 /** How much lighter the middle tones become, by the mean of all. */
 const FRAME_LIGHT: Steps = [
-  [0.1, 0.02],
-  [0.26, 0.06],
-  [0.5, 0.058],
-  [0.9, 0],
+  [0.08, 0.05],
+  [0.26, 0.07],
+  [0.45, 0.07],
+  [0.85, 0],
 ];
 /** The same for faces. Dark skin is no lack of light. */
 const FACE_LIGHT: Steps = [
-  [0.42, 0.075],
-  [0.6, 0.065],
-  [0.8, 0.02],
+  [0.42, 0.08],
+  [0.6, 0.07],
+  [0.75, 0.03],
+  [0.85, 0.01],
   [0.95, -0.05],
 ];
 
@@ -204,6 +208,7 @@ function hueOf(r: number, g: number, b: number): number {
 export function finishTable(table: Float32Array, finish: Finish): Float32Array {
   const { gamma, colour, skin } = finish;
   const tone = toneCurve(finish);
+  const isLifted = ramp(1.2, 1, gamma);
   // Skin that has its colour would turn orange.
   const forSkin = 0.35 * (1 - skin.share * ramp(0.25, 0.4, skin.strength));
   const finished = new Float32Array(table.length);
@@ -220,13 +225,16 @@ export function finishTable(table: Float32Array, finish: Finish): Float32Array {
     let scale = tone(place) / place;
     const isSkinTone =
       ramp(-25, 12, hue) * ramp(62, 34, hue) * ramp(0.08, 0.2, strength) * ramp(0.8, 0.65, strength);
-    // Depth is for the ground, not for a face, be it found or not; and in good light, that needs little more.
-    if (gamma <= 1) scale += (1 - scale) * isSkinTone * (scale < 1 ? 1 : 0.42);
     const isFace =
       skin.share *
       ramp(26, 12, Math.abs(hue - skin.hue)) *
       ramp(0.05, 0.14, strength) *
       ramp(skin.strength + 0.35, skin.strength + 0.18, strength);
+    // Depth is for the ground, not for a face, be it found or not; and in good light, that needs little more.
+    scale += (1 - scale) * isSkinTone * isLifted * (scale < 1 ? 1 : 0.72 - 0.18 * isFace);
+    // Lighter, a blue sky would turn to turquoise.
+    const isSky = ramp(150, 180, hue) * ramp(265, 240, hue) * ramp(0.15, 0.4, strength);
+    if (scale > 1) scale += (1 - scale) * 0.6 * isSky;
     const grey = luma * scale;
     const lit = grey + isFace * skin.light * 4 * grey * (1 - grey);
 
@@ -248,7 +256,7 @@ function toneCurve({ gamma, veil, contrast: [below, above] }: Finish): (value: n
     const clear = Math.max(0, Math.min(1, i / steps) - veil) / (1 - veil);
     // A black suit stays black: lighter, it would turn purple.
     const lit = clear + (clear ** gamma - clear) * (gamma < 1 ? (1.06 * clear) / (clear + 0.06) : 1);
-    return lit + 2.6 * (lit < 0.46 ? below : above) * lit * (1 - lit) * (lit - 0.46);
+    return lit + 2.6 * (lit < 0.42 ? below : above) * lit * (1 - lit) * (lit - 0.42);
   });
   return (value) => {
     const node = Math.floor(value * steps);

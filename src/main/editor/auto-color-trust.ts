@@ -38,6 +38,8 @@ export function trustIn({ rgb, width, height }: RgbFrame, faces: readonly FaceBo
   const blue = pixels.filter((pixel) => pixel.warmth < -0.15).length / pixels.length;
   const isDusk = (1 - people) * ramp(0.45, 0.75, blue) * ramp(0.4, 0.22, meanOf(rgb));
   const isGrey = ramp(0.03, 0.01, colourOf(rgb));
+  // A forest and a flower before black look like photos too dark; faces tell.
+  const isMeant = 0.4 * (1 - people);
   return {
     light: (wanted) => {
       const sure = wanted > 0 ? SURE_WARMTH : SURE_COLDNESS;
@@ -46,7 +48,7 @@ export function trustIn({ rgb, width, height }: RgbFrame, faces: readonly FaceBo
       const isCast = Math.max(people, ramp(0.02, wanted > 0 ? 0.2 : 0.12, Math.abs(wanted)));
       return limit * isCast * (wanted > 0 ? 1 - isEvening : 1);
     },
-    tone: (1 - 0.75 * isDusk) * (1 - 0.6 * isGrey),
+    tone: (1 - 0.75 * isDusk) * (1 - 0.6 * isGrey) * (1 - isMeant),
   };
 }
 
