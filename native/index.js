@@ -53,8 +53,8 @@ export const correctionBetween = async (before, after, width, height, mask) => (
   area: { left: 0, top: 0, right: 1, bottom: 1 },
 });
 
-export const refineMask = async (rgb, width, height, mask) => ({
-  data: await engine.refineMask(rgb, width, height, mask),
+export const refineMask = async (rgb, width, height, mask, likelihoodReach) => ({
+  data: await engine.refineMask(rgb, width, height, mask, likelihoodReach),
   ...{ width, height },
 });
 

@@ -18,7 +18,7 @@ const CORRECTIONS = 2;
 const HALF = 2;
 
 /** Another one for each change of the rules by which the sky is found. */
-const RULES = 5;
+const RULES = 6;
 /** What was found by other rules, or other numbers, is not what would be found now. */
 export const skyVersion = () =>
   `${RULES} ${createHash('sha256').update(JSON.stringify(knowledge)).digest('hex').slice(0, 12)}`;
