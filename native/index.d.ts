@@ -267,6 +267,21 @@ export function refineMask(
   likelihoodReach?: number,
 ): Promise<MattePlane>;
 
+/** What stands before a sky: leaves and strands between which it shows, and what can't be seen through. */
+export interface BeforeSky {
+  loose: MattePlane;
+  solid?: MattePlane;
+}
+
+/** A coarse mask of the sky, with all that shows of it at its edges and between leaves. */
+export function seeThrough(
+  rgb: Float32Array,
+  width: number,
+  height: number,
+  sky: MattePlane,
+  before: BeforeSky,
+): Promise<MattePlane>;
+
 /** People strand by strand, from the coarse masks of them. */
 export function cutOutPeople(
   rgb: Float32Array,

@@ -58,6 +58,11 @@ export const refineMask = async (rgb, width, height, mask, likelihoodReach) => (
   ...{ width, height },
 });
 
+export const seeThrough = async (rgb, width, height, sky, before) => ({
+  data: await engine.seeThrough(rgb, width, height, sky, before),
+  ...{ width, height },
+});
+
 export const cutOutPeople = async (rgb, width, height, parts) => ({
   data: await engine.cutOutPeople(rgb, width, height, parts),
   ...{ width, height },

@@ -24,6 +24,7 @@
 #include "pixels.h"
 #include "quantize.h"
 #include "radial_blur.h"
+#include "see_through.h"
 #include "shrink.h"
 #include "skin_tone.h"
 
@@ -278,6 +279,21 @@ Napi::Value refineMask(const Napi::CallbackInfo& info) {
   const PhotoPlane mask = readPhotoPlane(info[3], info.Env().Undefined(), cells(width), cells(height));
   if (!mask) throw Napi::TypeError::New(info.Env(), "No mask");
   return fill(refined, maskEdgePasses(rgb.Data(), refined.Data(), width, height, mask, edges), {rgb, info[3]});
+}
+
+/** (rgb, width, height, sky, before) → the promise of a number for each pixel. */
+Napi::Value seeThrough(const Napi::CallbackInfo& info) {
+  const int width = info[1].ToNumber(), height = info[2].ToNumber();
+  const Napi::Float32Array rgb = readPixels(info[0], width, height);
+  Napi::Float32Array seen = newPixels(info.Env(), size_t(width) * height);
+  const auto plane = [&](const Napi::Value& value) {
+    return readPhotoPlane(value, info.Env().Undefined(), width, height);
+  };
+  const auto record = info[4].ToObject();
+  const PhotoPlane sky = plane(info[3]);
+  const BeforeSky before{plane(record.Get("loose")), plane(record.Get("solid"))};
+  if (!sky || !before.loose) throw Napi::TypeError::New(info.Env(), "No mask");
+  return fill(seen, seeThroughPasses(rgb.Data(), seen.Data(), width, height, sky, before), {rgb, info[3], info[4]});
 }
 
 /** (rgb, width, height, parts) → the promise of a number for each pixel. */
@@ -555,6 +571,7 @@ Napi::Object init(Napi::Env env, Napi::Object exports) {
   add("correctionBetween", correctionBetween);
   add("findFaceLight", findFaceLight);
   add("refineMask", refineMask);
+  add("seeThrough", seeThrough);
   add("cutOutPeople", cutOutPeople);
   add("blurRadially", blurRadially);
   add("mixLayer", mixLayer);
