@@ -1,6 +1,7 @@
 import type { Rotation } from './editor-types';
 import type { NormRect } from './face-geom';
 import type { Point } from './rect';
+import { turnBack, turnPoint } from './turned-place';
 
 export interface FaceBox extends NormRect {
   /** The detector's confidence, 0..1. */
@@ -32,14 +33,7 @@ export function turnToUpright(faces: readonly FaceBox[], aspect: number): Rotati
 
 /** A face found in a picture that was turned clockwise for it, as it lies in the picture itself. */
 export function turnBoxBack({ landmarks, ...box }: FaceBox, turn: Rotation): FaceBox {
-  const back = ({ x, y }: Point): Point =>
-    turn === 90
-      ? { x: y, y: 1 - x }
-      : turn === 180
-        ? { x: 1 - x, y: 1 - y }
-        : turn === 270
-          ? { x: 1 - y, y: x }
-          : { x, y };
+  const back = (point: Point) => turnPoint(point, turnBack(turn));
   const [a, b] = [back({ x: box.left, y: box.top }), back({ x: box.right, y: box.bottom })];
   const points = landmarks && Object.entries(landmarks).map(([name, point]) => [name, back(point)]);
   return {

@@ -1,5 +1,5 @@
 import type { RawDecodeOptions } from './editor-types';
-import type { NormRect } from './face-geom';
+import type { FaceBox } from './face-box';
 import type { LightCorrection } from './light-correction';
 import type { RgbFrame } from './pixel-frames';
 
@@ -75,5 +75,5 @@ export interface ClickableThings {
   embeddingDims: number[];
   letterbox: SamLetterbox;
   /** A click on a person means nobody else. */
-  faces?: readonly NormRect[];
+  faces?: readonly FaceBox[];
 }

@@ -1,6 +1,7 @@
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
-import type { NormRect } from '#shared/face-geom';
+import { turnBoxBack, type FaceBox } from '#shared/face-box';
+import { turnBack, turnPoint } from '#shared/turned-place';
 import { drawPortrait } from '../../../tests/support/portrait';
 import { mobileSamDecoderOnnxPath, mobileSamEncoderOnnxPath } from './mobile-sam';
 import {
@@ -72,8 +73,9 @@ test('a click on one of two people who stand close means nobody else', async () 
     right: (x + 45) / width,
     top: 60 / height,
     bottom: 180 / height,
+    score: 1,
   }));
-  const click = async (faces: readonly NormRect[]) => {
+  const click = async (faces: readonly FaceBox[]) => {
     const points = [{ x: 210 / width, y: 300 / height, label: 1 }] as const;
     const { mask } = await decodeMobileSam(mobileSamDecoderOnnxPath(), embeddings, letterbox, points, faces);
     return [210, 390].map((x) => mask[300 * width + x] > 0.5);
@@ -83,3 +85,56 @@ test('a click on one of two people who stand close means nobody else', async () 
     [true, false],
   ]);
 });
+
+test.each([0, 90] as const)(
+  'a click means a whole person or what they hold, also in a photo that lies turned by %i degrees',
+  async (turn) => {
+    const [width, height] = [600, 400];
+    const person = (x: number) => `
+      <path d="M${x - 95} 400 V260 Q${x - 90} 175 ${x} 170 Q${x + 90} 175 ${x + 95} 260 V400Z" fill="#3b3f55"/>
+      <path d="M${x - 8} 190 H${x + 8} L${x + 12} 290 L${x} 305 L${x - 12} 290Z" fill="#d03a2c"/>
+      <ellipse cx="${x}" cy="120" rx="45" ry="60" fill="#c98f6d"/>`;
+    const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">
+      <rect width="100%" height="100%" fill="#d8dde0"/>${person(210)}${person(390)}</svg>`;
+    const picture = sharp(await sharp(Buffer.from(svg)).png().toBuffer())
+      .rotate(turn)
+      .removeAlpha()
+      .raw();
+    const { data, info } = await picture.toBuffer({ resolveWithObject: true });
+    const frame = Float32Array.from(data, (value) => value / 255);
+    const seen = await encodeMobileSam(mobileSamEncoderOnnxPath(), frame, info.width, info.height);
+
+    const at = (x: number, y: number) => ({ x: x / width, y: y / height });
+    const faces = [210, 390].map((x) => {
+      const { x: left, y: top } = at(x - 45, 60);
+      const { x: right, y: bottom } = at(x + 45, 180);
+      const eyes = { rightEye: at(x - 15, 105), leftEye: at(x + 15, 105), noseTip: at(x, 125) };
+      const landmarks = { ...eyes, mouthRight: at(x - 12, 145), mouthLeft: at(x + 12, 145) };
+      return turnBoxBack({ left, right, top, bottom, score: 1, landmarks }, turnBack(turn));
+    });
+    const places = { face: at(210, 120), coat: at(150, 330), tie: at(210, 260), neighbour: at(430, 330) };
+    type Place = keyof typeof places;
+    const select = async (chosen: Place[], leftOut: Place[] = []) => {
+      const labelled = (names: Place[], label: 0 | 1) =>
+        names.map((name) => ({ ...turnPoint(places[name], turn), label }));
+      const points = [...labelled(chosen, 1), ...labelled(leftOut, 0)];
+      const { embeddings, letterbox } = seen;
+      const { mask } = await decodeMobileSam(
+        mobileSamDecoderOnnxPath(),
+        embeddings,
+        letterbox,
+        points,
+        faces,
+      );
+      return (Object.keys(places) as Place[]).filter((name) => {
+        const { x, y } = turnPoint(places[name], turn);
+        return mask[Math.floor(y * info.height) * info.width + Math.floor(x * info.width)] > 0.5;
+      });
+    };
+    expect(await select(['face'])).toEqual(['face', 'coat', 'tie']);
+    expect(await select(['coat'])).toEqual(['face', 'coat', 'tie']);
+    expect(await select(['tie'])).toEqual(['tie']);
+    expect(await select(['coat'], ['face'])).toEqual(['coat']);
+    expect(await select(['face', 'neighbour'])).toEqual(['face', 'coat', 'tie', 'neighbour']);
+  },
+);

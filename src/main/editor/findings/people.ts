@@ -1,10 +1,10 @@
 import { findClothFolds, type ClothPatch } from '#pellux-native';
-import type { Rotation } from '#shared/editor-types';
 import { turnBoxBack, turnToUpright } from '#shared/face-box';
 import type { Findings } from '#shared/findings';
 import type { MattePlane, PersonParts } from '#shared/matte-types';
 import { planeValueAt } from '#shared/plane-value';
 import { smoothstep } from '#shared/ramps';
+import { turnBack } from '#shared/turned-place';
 import { runModelTask } from '../../ai/model-process';
 import { foldPatches, maskOfScope } from '../clothing-beautify';
 import { computeClothingMatteFallback, divideGarments } from '../clothing-matting-engine';
@@ -49,7 +49,7 @@ export const parts: Finder<'parts'> = {
     // The model has learnt from people who stand: in a photo on its side it sees few.
     const turn = turnToUpright(faceBoxes ?? [], photo.width / photo.height);
     const { rgb, width, height } = await turnFrame(photo, turn);
-    const faces = (faceBoxes ?? []).map((box) => turnBoxBack(box, ((360 - turn) % 360) as Rotation));
+    const faces = (faceBoxes ?? []).map((box) => turnBoxBack(box, turnBack(turn)));
     const views = viewsOfGroup(faces, { width, height });
     const edge = views.length > 0 ? GROUP_LONG_EDGE : INFER_MAX_EDGE;
     const frame = await fitFrame({ rgb, width, height }, edge);

@@ -3,8 +3,9 @@ import { turnBoxBack } from '#shared/face-box';
 import type { NormRect } from '#shared/face-geom';
 import type { MattePlane } from '#shared/matte-types';
 import type { Rotation } from '#shared/editor-types';
+import { turnBack } from '#shared/turned-place';
 import { computeFaceGeoms } from './face-landmarks';
-import { turnBack, turnRect } from './turned-photo';
+import { turnRect } from './turned-photo';
 
 /** What the models see: meshes in the whole picture, and those in a part of it. */
 const seen = vi.hoisted(() => ({

@@ -9,6 +9,7 @@ import {
   type NormRect,
 } from '#shared/face-geom';
 import type { Size } from '#shared/rect';
+import { turnBack } from '#shared/turned-place';
 import {
   expandRatioForFaceBox,
   flatLandmarkBounds,
@@ -22,7 +23,7 @@ import {
 } from './face-landmarks-roi';
 import { noteSeen } from './known-faces';
 import { runPortraitVision } from './portrait-vision';
-import { turnBack, turnPoints, turnRect } from './turned-photo';
+import { turnPoints, turnRect } from './turned-photo';
 
 const FOREHEAD = 10;
 const CHIN = 152;

@@ -2,10 +2,11 @@ import { FaceLandmarker, ImageSegmenter, PoseLandmarker } from '@mediapipe/tasks
 import type { Rotation } from '#shared/editor-types';
 import type { MattePlane, SkinAlphaGridLike } from '#shared/matte-types';
 import type { Size } from '#shared/rect';
+import { turnBack } from '#shared/turned-place';
 import { cleanupSkinAlpha, sampleBilinear, skinColorConf } from './skin-color-voter';
 import { cropUpscaleFactor, type PixelCrop } from './face-landmarks-roi';
 import { mirrorMesh } from './mirrored-mesh';
-import { turnBack, turnRect } from './turned-photo';
+import { turnRect } from './turned-photo';
 import { serveVision, visionModel } from './vision-tasks';
 
 const lookForFaces = visionModel(

@@ -4,10 +4,11 @@ import type { FaceGeom } from '#shared/face-geom';
 import type { MattePlane } from '#shared/matte-types';
 import { planeValueAt } from '#shared/plane-value';
 import type { Size } from '#shared/rect';
+import { turnBack } from '#shared/turned-place';
 import { sampleBilinear } from './skin-color-voter';
 import { runPortraitVision } from './portrait-vision';
 import { computePersonMask } from './skin-alpha';
-import { turnBack, turnPoints } from './turned-photo';
+import { turnPoints } from './turned-photo';
 
 const SHOULDERS = [11, 12] as const;
 const HIPS = [23, 24] as const;

@@ -1,7 +1,8 @@
 import type { Rotation } from '#shared/editor-types';
 import type { MattePlane, SkinAlphaGridLike } from '#shared/matte-types';
+import { turnBack } from '#shared/turned-place';
 import { runPortraitVision } from './portrait-vision';
-import { turnBack, turnPlane } from './turned-photo';
+import { turnPlane } from './turned-photo';
 
 const NOBODY: MattePlane = { data: new Float32Array(), width: 0, height: 0 };
 

@@ -1,18 +1,9 @@
 import type { Rotation } from '#shared/editor-types';
 import type { NormRect } from '#shared/face-geom';
 import type { MattePlane } from '#shared/matte-types';
-import type { Point } from '#shared/rect';
+import { turnPoint } from '#shared/turned-place';
 
 // People are looked for in the photo as it is turned, and kept on the photo as it was taken.
-
-export const turnBack = (turn: Rotation) => ((360 - turn) % 360) as Rotation;
-
-/** Normalised to the picture, before as after. */
-function turnPoint({ x, y }: Point, turn: Rotation): Point {
-  if (turn === 90) return { x: 1 - y, y: x };
-  if (turn === 180) return { x: 1 - x, y: 1 - y };
-  return turn === 270 ? { x: y, y: 1 - x } : { x, y };
-}
 
 export function turnRect({ left, top, right, bottom }: NormRect, turn: Rotation): NormRect {
   const a = turnPoint({ x: left, y: top }, turn);

@@ -1,0 +1,92 @@
+import type { FaceBox } from '#shared/face-box';
+import type { SamPoint } from '#shared/local-adjustment';
+import type { Point, Size } from '#shared/rect';
+
+/** The model for selections, in one photo. */
+export interface Selector<Outline> {
+  /** What the points mean; it may start from an earlier answer. */
+  outline(points: readonly SamPoint[], before?: Outline): Promise<Outline>;
+  /** Above 0 at what belongs to it. */
+  sureAt(outline: Outline, place: Point): number;
+  sizeOf(outline: Outline): number;
+}
+
+/** People are longer than wide, and all of them lies below their faces. */
+const BODY = 0.4;
+/** Below the middle of a face, in its heights. */
+const [CHEST, HIPS] = [1.6, 3];
+/** Who turns aside has the body behind the face: so many times as far as the nose is before the eyes. */
+const [HALF_PROFILE, BEHIND] = [0.13, 4];
+/** Where hips are less sure, something lies in front of them. */
+const LEAST_HIPS = -2.5;
+/** Of a person: garments are more, ties and glasses less. */
+const GARMENT = 0.1;
+
+/**
+ * The person on whom the first click lies, whole, and nobody else; null where it means something smaller, or nobody.
+ * Clicks on further faces add their people. Who leaves out the face wants what the person wears. All in an upright photo.
+ */
+export async function clickedPerson<Outline>(
+  { outline, sureAt, sizeOf }: Selector<Outline>,
+  photo: Size,
+  faces: readonly FaceBox[],
+  points: readonly SamPoint[],
+  thing: Outline,
+): Promise<Outline | null> {
+  const clicks = points.filter(({ label }) => label === 1);
+  if (clicks.length === 0) return null;
+  const [click] = clicks;
+  const ownerOf = (place: Point) => {
+    const away = faces.map((face) => {
+      const { x, y } = below(face, 0);
+      const down = (place.y - y) * photo.height;
+      return Math.hypot((place.x - x) * photo.width, down > 0 ? BODY * down : down);
+    });
+    return faces[away.indexOf(Math.min(...away))];
+  };
+  const isClicked = (face: FaceBox, as: SamPoint['label']) =>
+    points.some(({ label, x, y }) => label === as && isWithin(face, x, y));
+  const meant = faces.filter((face) => face === ownerOf(click) || isClicked(face, 1));
+
+  // Who stands in front hides others' bodies.
+  const partOf = (face: FaceBox, heights: number) =>
+    [below(face, heights)].filter((place) => place.y < 1 && ownerOf(place) === face);
+  const upperBody = (face: FaceBox) => [below(face, 0), ...partOf(face, CHEST)];
+  const touched = [...meant, ...clicks.map(ownerOf)];
+  const others = labelled(0, faces.filter((face) => !touched.includes(face)).flatMap(upperBody));
+  if (meant.some((face) => isClicked(face, 0))) return outline([...points, ...others], thing);
+
+  const own = labelled(1, meant.flatMap(upperBody));
+  const alone = await outline(own);
+  const hips = meant.flatMap((face) => partOf(face, HIPS)).filter((at) => sureAt(alone, at) > LEAST_HIPS);
+  const all = [...own, ...labelled(1, hips), ...others];
+  const person = await outline(all, alone);
+
+  const isInPerson = sureAt(person, click) > 0;
+  const isFaceMeant = meant.some((face) => isClicked(face, 1) || sureAt(thing, below(face, 0)) > 0);
+  const isWorn = isInPerson && sizeOf(thing) > GARMENT * sizeOf(person);
+  if (!isFaceMeant && !isWorn) return null;
+  return points.length > 1 || !isInPerson ? outline([...all, ...points], person) : person;
+}
+
+const labelled = (label: SamPoint['label'], places: readonly Point[]) =>
+  places.map((place) => ({ ...place, label }));
+
+const isWithin = ({ left, right, top, bottom }: FaceBox, x: number, y: number) =>
+  left < x && x < right && top < y && y < bottom;
+
+function below(face: FaceBox, heights: number): Point {
+  const { left, right, top, bottom } = face;
+  return {
+    x: (left + right) / 2 - (heights > 0 ? BEHIND * noseAside(face) : 0),
+    y: (top + bottom) / 2 + heights * (bottom - top),
+  };
+}
+
+/** How far it points to the right, from a half profile on. */
+function noseAside({ left, right, landmarks }: FaceBox): number {
+  if (!landmarks) return 0;
+  const { noseTip, rightEye, leftEye } = landmarks;
+  const aside = noseTip.x - (rightEye.x + leftEye.x) / 2;
+  return Math.sign(aside) * Math.max(0, Math.abs(aside) - HALF_PROFILE * (right - left));
+}
