@@ -41,8 +41,11 @@ struct Work {
 
   int cell = std::max(1, int(std::lround(float(std::max(width, height)) / gridEdge)));
   int columns = (width + cell - 1) / cell, rows = (height + cell - 1) / cell;
-  /** For each cell: how much of it is sky, with its colours; the same of the rest, and products of two of its colours. */
-  enum Sum { skies, skyColour, others = 4, otherColour, products = 8, sums = 14 };
+  /**
+   * For each cell: how much of it is sky, with its colours; the same of the rest, and products of two of its colours; how
+   * much of the rest looks like the sky.
+   */
+  enum Sum { skies, skyColour, others = 4, otherColour, products = 8, likeSky = 14, sums };
   std::vector<Grid> inCells = std::vector<Grid>(sums, Grid(columns, rows)), around = inCells;
   /**
    * For each cell: how clearly its pixels can be told apart, whether it shows leaves or strands, whether it lies right
@@ -50,6 +53,8 @@ struct Work {
    */
   enum Mix { clarity, loose, beside, mix, start = 6, pureSky, pureOther = 10, mixes = 13 };
   std::vector<Grid> mixtures = std::vector<Grid>(mixes, Grid(columns, rows));
+  /** From which share of sky on a pixel is taken for it where it shows no other, and where it surely is. */
+  float least = 0, sure = 0;
 
   void begin(int row) {
     for (int y = row * cell; y < std::min(height, (row + 1) * cell); y++) sky.read(0, y, width, seen + size_t(y) * width);
@@ -66,7 +71,8 @@ struct Work {
       const size_t place = size_t(row) * columns + column;
       const Colour pure = {mixtures[pureSky].values[place], mixtures[pureSky + 1].values[place],
                            mixtures[pureSky + 2].values[place]};
-      const float same = mixtures[loose].values[place] < 0.5f ? 0 : alike * alike * squareOf(pure);
+      const float same = alike * alike * squareOf(pure);
+      const bool isLoose = mixtures[loose].values[place] > 0.5f;
       float found[sums] = {};
       for (int y = row * cell; y < std::min(height, (row + 1) * cell); y++) {
         for (int x = column * cell; x < std::min(width, (column + 1) * cell); x++) {
@@ -76,7 +82,11 @@ struct Work {
           if (value > isSky) {
             const float add[] = {1, r, g, b};
             for (int i = 0; i < 4; i++) found[skies + i] += add[i];
-          } else if (!onlySky && value < isNoSky && squareOf({r - pure[0], g - pure[1], b - pure[2]}) >= same) {
+          } else if (!onlySky && value < isNoSky) {
+            if (squareOf({r - pure[0], g - pure[1], b - pure[2]}) < same) {
+              if (isLoose) continue;
+              found[likeSky]++;
+            }
             const float add[] = {1, r, g, b, r * r, r * g, r * b, g * g, g * b, b * b};
             for (int i = 0; i < 10; i++) found[others + i] += add[i];
           }
@@ -84,6 +94,19 @@ struct Work {
       }
       for (int i = 0; i < sums; i++) inCells[i].values[place] = found[i] * share;
     }
+  }
+
+  /** Where there is snow or water with the sky's colours, leaves may bear or mirror the same. */
+  void compare() {
+    double like = 0, rest = 0.05 * columns * rows;
+    for (size_t place = 0; place < inCells[others].values.size(); place++) {
+      if (mixtures[loose].values[place] > 0.1f) continue;
+      like += inCells[likeSky].values[place];
+      rest += inCells[others].values[place];
+    }
+    const float doubt = smoothStep(0.08f, 0.16f, float(like / rest));
+    least = 0.35f + 0.35f * doubt;
+    sure = 0.75f + 0.25f * doubt;
   }
 
   void lookAround(int index) {
@@ -169,7 +192,7 @@ struct Work {
         const float aside = std::sqrt(larger(away / length - along * along, 0));
         float share = limited((value - none) / (all - none), 0, 1) * (1 - smoothStep(0.4f, 0.7f, aside));
         // Pale leaves have something of the sky's colour as well: only beside a gap are they half sky.
-        const float whole = smoothStep(0.7f, 1, share);
+        const float whole = smoothStep(least, sure, share);
         share = whole + (share - whole) * smoothStep(0, 0.1f, mixed[beside][i]);
         into[i] = known[i] + larger(share - known[i], 0) * mixed[clarity][i] * (1 - solid[i]);
       }
@@ -189,7 +212,8 @@ std::vector<Pass> seeThroughPasses(const float* rgb, float* seen, int width, int
       {work->rows, [work](int row) { work->begin(row); }}, {Work::others, lookAround}, solve};
   for (int round = 0; round < rounds; round++) {
     passes.push_back({work->rows, [work](int row) { work->gather(row, false); }});
-    passes.push_back({Work::sums, lookAround});
+    if (round == 0) passes.push_back({1, [work](int) { work->compare(); }});
+    passes.push_back({Work::likeSky, lookAround});
     passes.push_back({1, [work](int) { work->mixtures[Work::beside] = blurred(work->inCells[Work::skies], 1); }});
     passes.push_back(solve);
     passes.push_back({height, [work](int y) { work->look(y); }});
