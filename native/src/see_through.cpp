@@ -22,6 +22,9 @@ constexpr int rounds = 3;
 constexpr float isSky = 0.95f, isNoSky = 0.1f;
 /** Between leaves, what is as near to the sky's colour is no example of them, as a share of its light. */
 constexpr float alike = 0.15f;
+constexpr float bright = 0.9f;
+/** The light of a sky by day, and of one as black as the shadows before it. */
+constexpr float day = 0.55f, night = 0.1f;
 /** Deviation of colours that is no more than noise. */
 constexpr float noise = 0.03f;
 
@@ -42,14 +45,14 @@ struct Work {
   int cell = std::max(1, int(std::lround(float(std::max(width, height)) / gridEdge)));
   int columns = (width + cell - 1) / cell, rows = (height + cell - 1) / cell;
   /**
-   * For each cell: how much of it is sky, with its colours; the same of the rest, and products of two of its colours; how
-   * much of the rest looks like the sky.
+   * For each cell: how much of it is sky, with its colours; the same of the rest, and products of two of its colours;
+   * how much of the rest looks like the sky.
    */
   enum Sum { skies, skyColour, others = 4, otherColour, products = 8, likeSky = 14, sums };
   std::vector<Grid> inCells = std::vector<Grid>(sums, Grid(columns, rows)), around = inCells;
   /**
    * For each cell: how clearly its pixels can be told apart, whether it shows leaves or strands, whether it lies right
-   * beside the sky; the mix of red, green and blue that is 1 in the sky around and 0 in the rest, and the colours of both.
+   * beside the sky; the mix of red, green and blue that is 1 in the sky around and 0 in the rest; the colours of both.
    */
   enum Mix { clarity, loose, beside, mix, start = 6, pureSky, pureOther = 10, mixes = 13 };
   std::vector<Grid> mixtures = std::vector<Grid>(mixes, Grid(columns, rows));
@@ -57,7 +60,8 @@ struct Work {
   float least = 0, sure = 0;
 
   void begin(int row) {
-    for (int y = row * cell; y < std::min(height, (row + 1) * cell); y++) sky.read(0, y, width, seen + size_t(y) * width);
+    const int end = std::min(height, (row + 1) * cell);
+    for (int y = row * cell; y < end; y++) sky.read(0, y, width, seen + size_t(y) * width);
     PhotoPlane plane = before.loose;
     plane.toCells.a *= cell;
     plane.toCells.d *= cell;
@@ -72,7 +76,7 @@ struct Work {
       const Colour pure = {mixtures[pureSky].values[place], mixtures[pureSky + 1].values[place],
                            mixtures[pureSky + 2].values[place]};
       const float same = alike * alike * squareOf(pure);
-      const bool isLoose = mixtures[loose].values[place] > 0.5f;
+      const bool isLoose = mixtures[loose].values[place] > 0.5f, isDay = squareOf(pure) > day * day;
       float found[sums] = {};
       for (int y = row * cell; y < std::min(height, (row + 1) * cell); y++) {
         for (int x = column * cell; x < std::min(width, (column + 1) * cell); x++) {
@@ -83,10 +87,11 @@ struct Work {
             const float add[] = {1, r, g, b};
             for (int i = 0; i < 4; i++) found[skies + i] += add[i];
           } else if (!onlySky && value < isNoSky) {
-            if (squareOf({r - pure[0], g - pure[1], b - pure[2]}) < same) {
-              if (isLoose) continue;
-              found[likeSky]++;
-            }
+            const bool isLike = squareOf({r - pure[0], g - pure[1], b - pure[2]}) < same;
+            // By day, no leaf is as bright as the sky behind it: that is a cloud.
+            const bool isCloud = isDay && r > bright * pure[0] && g > bright * pure[1] && b > bright * pure[2];
+            if (isLoose && (isLike || isCloud)) continue;
+            found[likeSky] += isLike;
             const float add[] = {1, r, g, b, r * r, r * g, r * b, g * g, g * b, b * b};
             for (int i = 0; i < 10; i++) found[others + i] += add[i];
           }
@@ -138,8 +143,9 @@ struct Work {
       const float length = way[0] * x + way[1] * y + way[2] * z, size = rr * A + rg * B + rb * C;
       if (!(length > 0 && size > 0)) continue;
       // Mist has much of the sky's light, and snow before a white one nearly all.
-      const float contrast = std::sqrt(squareOf({x, y, z}) / (squareOf(there) + 1e-6f));
-      put(clarity, smoothStep(0.25f, 0.4f, contrast) * smoothStep(1.5f, 2.5f, std::sqrt(length / size)) *
+      const float light = std::sqrt(squareOf(there)), contrast = std::sqrt(squareOf({x, y, z})) / (light + 1e-3f);
+      put(clarity, smoothStep(night, 2 * night, light) * smoothStep(0.25f, 0.4f, contrast) *
+                       smoothStep(1.5f, 2.5f, std::sqrt(length / size)) *
                        smoothStep(0, 0.005f, around[skies].values[place]));
       put(start, -(way[0] * r + way[1] * g + way[2] * b) / length);
       for (int c = 0; c < 3; c++) {

@@ -69,7 +69,7 @@ export async function findSky(
   const byColour = oddsByColour(frame, plane, people, flying);
   const edges = await alphaByColour({ rgb, width, height }, { data: byColour, ...small });
   const matte = await seeThrough(rgb, width, height, edges, {
-    loose: looseThings(seen, hair),
+    loose: looseThings(seen, cells.data, hair),
     solid: person ? solidPeople(person) : undefined,
   });
   if (person && hair) keepFaces(matte, person, hair);

@@ -6,6 +6,8 @@ import knowledge from './leaf-cells.json';
 import { boxMean } from './planes';
 import { CELLS, cellsOf, NUMBERS } from './sky-cells';
 
+/** How far leaves are from a piece of sky among them, in cells. */
+const AMID = 4;
 /** Hair is told in parts of a cell. */
 const FINER = 4;
 
@@ -15,9 +17,13 @@ export interface LeafKnowledge {
   bias: number;
 }
 
-/** Where leaves, twigs and flying hair are. What else looks like the sky beside it is snow, stone or water. */
+/**
+ * Where leaves, twigs and flying hair are, with the pieces of sky among them. What else looks like the sky beside it is
+ * snow, stone or water.
+ */
 export function looseThings(
   { embeddings, letterbox }: ClickableThings,
+  skyOdds: Float32Array,
   hair: MattePlane | null = null,
 ): MattePlane {
   const size = cellsOf(letterbox);
@@ -29,14 +35,20 @@ export function looseThings(
       for (const end = at + size.width; at < end; at++, from++) odds[at] += weight * embeddings[from];
     }
   }
-  const leaves = boxMean(odds.map((value) => clamp(value, -4, 4)), size, 1); // prettier-ignore
-  if (!hair) return { data: leaves.map((value) => smoothstep(0, 1, value)), ...size };
+  const limited = odds.map((value) => clamp(value, -4, 4));
+  const leaves = boxMean(limited, size, 1).map((value) => smoothstep(0, 1, value));
+  const near = boxMean(leaves, size, AMID);
+  // What may be sky there is.
+  const loose = leaves.map((value, at) =>
+    Math.max(value, smoothstep(-2.5, -1, skyOdds[at]) * smoothstep(0.35, 0.6, near[at])),
+  );
+  if (!hair) return { data: loose, ...size };
 
   // Hair ends within a cell.
   const [width, height] = [size.width * FINER, size.height * FINER];
   const strands = resampleMask(hair.data, hair.width, hair.height, width, height);
-  const data = resampleMask(leaves, size.width, size.height, width, height).map((value, at) =>
-    Math.max(smoothstep(0, 1, value), smoothstep(0.02, 0.1, strands[at])),
+  const data = resampleMask(loose, size.width, size.height, width, height).map((value, at) =>
+    Math.max(value, smoothstep(0.02, 0.1, strands[at])),
   );
   return { data, width, height };
 }
