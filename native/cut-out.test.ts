@@ -85,3 +85,30 @@ test('letters on a wall right beside hair are no part of it, but what shines wit
   expect(shareAt(HEAD - 7, 150), 'a shining strand').toBe(1);
   expect(shareAt(HEAD - 4, 166), 'hair').toBeGreaterThan(0.95);
 });
+
+test('letters whose soft edges have the grey of some strands are no part of the hair beside them either', async () => {
+  const rgb = new Float32Array(3 * WIDTH * HEIGHT);
+  const mask = new Float32Array(WIDTH * HEIGHT);
+  const [wall, letter, edge, hair] = [
+    [0.35, 0.37, 0.4],
+    [0.9, 0.85, 0.7],
+    [0.55, 0.52, 0.47],
+    [0.2, 0.12, 0.08],
+  ];
+  for (let y = 0, at = 0; y < HEIGHT; y++) {
+    for (let x = 0; x < WIDTH; x++, at++) {
+      const [u, v] = [(x - HEAD) % 20, y % 40];
+      const within = Math.min(u, 11 - u, v, 11 - v);
+      const beside = within < 0 ? wall : within < 1 ? edge : letter;
+      const isGrey = x < HEAD - 40 && x % 60 === 0;
+      rgb.set(x >= HEAD ? beside : isGrey ? edge : hair, 3 * at);
+      mask[at] = x < HEAD || (within >= 0 && x < HEAD + 12) ? 1 : 0;
+    }
+  }
+  const person = { data: mask, width: WIDTH, height: HEIGHT };
+  const nothing = { data: new Float32Array(4), width: 2, height: 2 };
+  const parts = { person, hair: person, faceSkin: nothing, bodySkin: nothing, clothing: nothing };
+  const { data } = await cutOutPeople(rgb, WIDTH, HEIGHT, parts);
+  expect(data[166 * WIDTH + HEAD + 6], 'a letter').toBeLessThan(0.1);
+  expect(data[166 * WIDTH + HEAD - 4], 'hair').toBeGreaterThan(0.95);
+});

@@ -218,11 +218,22 @@ void takeOutOfHair(Photo& photo, Grid& room) {
   const Palette hair(photo, [&](size_t i) { return near.values[i] < 0.01f ? hairAt(i) : 0; });
   const Grid beside = blurred(each(photo.hair, hairAt), 10 * cell);
   const Palette wall(photo, [&](size_t i) { return beside.values[i] > 0.001f ? photo.behind.values[i] : 0; });
-  const Grid alien = each(near, [&](size_t i) {
+  const Grid letters = each(near, [&](size_t i) {
     if (near.values[i] < 0.01f || photo.hair.values[i] < 0.3f || photo.behind.values[i] > 0) return 0.f;
     const float own = hair.of(photo, i), its = wall.of(photo, i);
     return smoothStep(0.002f, 0.01f, its) * (1 - smoothStep(0.004f, 0.03f, own / larger(its, 1e-6f)));
   });
+  // Their soft edges mix with the wall to a colour that hair may have, and would shut them in.
+  Grid alien = letters;
+  for (int y = 1; y + 1 < photo.height(); y++) {
+    for (int x = 1; x + 1 < photo.width(); x++) {
+      const size_t i = size_t(y) * photo.width() + x;
+      if (photo.behind.values[i] > 0 || hair.of(photo, i) > wall.of(photo, i)) continue;
+      for (int k = 0; k < 9; k++) {
+        alien.values[i] = larger(alien.values[i], letters.row(y + k / 3 - 1)[x + k % 3 - 1]);
+      }
+    }
+  }
   // What shines in the midst of hair is no part of the wall: only what that one leads to is.
   Grid reached = photo.behind;
   std::vector<int> next;
