@@ -174,6 +174,14 @@ describe.each<Turn>(['upright', 'on its side'])('a body in a photo that is %s', 
     expect(Math.max(...slants)).toBeLessThan(0.12);
   });
 
+  test('bows what stands next to its sleeves as gently', () => {
+    const from = sourceOf(turn, { bodySlim: 1 });
+    const moved = (y: number) => from(0.35, y).x - 0.35;
+    const slants = Array.from({ length: 40 }, (_, step) => (moved(0.255 + step / 200) - moved(0.25 + step / 200)) / 0.005); // prettier-ignore
+    expect(moved(0.4)).toBeGreaterThan(0.01);
+    expect(Math.max(...slants)).toBeLessThan(0.15);
+  });
+
   test('keeps the width of an arm that reaches out of it', () => {
     const arm: typeof JOINTS = { 13: [0.36, 0.36], 15: [0.385, 0.47] };
     const from = sourceOf(turn, { bodySlim: 1 }, { ...JOINTS, ...arm });

@@ -185,14 +185,18 @@ const MAX_SLIM_RATIO = 0.28;
 
 /**
  * Along the torso, 0 at the shoulders and 1 at the hips: from where on all of it gets slim, until where, and where that
- * ends. A jacket's hem goes with the waist, or it would flare like a bell; knees all but keep their width. Without joints
- * nobody knows where these are.
+ * ends. A jacket's hem goes with the waist, or it would flare like a bell; knees all but keep their width. Beside the
+ * torso all follows more slowly, or sleeves would puff up and the room next to them bend. Without joints nobody knows
+ * where any of these are.
  */
 const ZONES = {
   joints: { from: 0.3, to: 1.3, end: 1.95 },
+  beside: { from: 0.55, to: 1.3, end: 1.95 },
   outline: { from: 0.3, to: 0.7, end: 1.55 },
 };
 const KNEES = ZONES.joints.end;
+/** Across it cloth takes up how much less the arms move than the torso; in half-widths of that. */
+const ARMPIT = { from: 0.7, to: 1.3 };
 
 const zoneFactor = (along: number, { from, to, end }: (typeof ZONES)['joints']) =>
   smoothstep(0, from, along) * (1 - smoothstep(to, end, along));
@@ -259,12 +263,15 @@ function slimTorso(pose: BodyPoseGeom, { aspect, spine, torso }: Body, strength:
     offsetAt(place) {
       const [x, y] = [place.x - from.x, place.y - from.y];
       const along = (x * down.x + y * down.y) / length;
-      const fade = zoneFactor(along, ZONES.joints);
-      if (fade === 0) return STILL;
+      const within = zoneFactor(along, ZONES.joints);
+      if (within === 0) return STILL;
       const aside = x * across.x + y * across.y;
+      const halfWidth = halfWidthAt(torso, along);
+      const outside = smoothstep(ARMPIT.from, ARMPIT.to, Math.abs(aside) / halfWidth);
+      const fade = within + outside * (zoneFactor(along, ZONES.beside) - within);
       const inReach = 1 - smoothstep(0.6, 1, Math.abs(aside) / widest);
       const ground = (distance: number) => groundTo(along, aside < 0 ? -distance : distance);
-      const moved = inReach * squeeze(aside, halfWidthAt(torso, along), most, fade, ground);
+      const moved = inReach * squeeze(aside, halfWidth, most, fade, ground);
       return { x: moved * step.x, y: moved * step.y };
     },
     within: boxOf(
