@@ -84,8 +84,8 @@ export function finishFor(seen: RgbFrame, boxes: readonly FaceBox[]): Finish {
     gamma: 1 + (gamma - 1) * (0.4 + 0.6 * inColour),
     veil: 0.5 * clamp(at(0.0005) - 0.01, 0, 0.12) * ramp(0.1, 0.6, mean),
     // More light above would bleach a photo that is too bright.
-    contrast: [depth * contrast, 0.32 * contrast * (1 - tooBright)],
-    colour: (0.12 + 0.1 * ramp(0.4, 0.2, colourful) + 0.25 * ramp(0.2, 0.08, colourful)) * inColour,
+    contrast: [depth * contrast, 0.3 * contrast * (1 - tooBright)],
+    colour: (0.13 + 0.1 * ramp(0.4, 0.2, colourful) + 0.28 * ramp(0.2, 0.08, colourful)) * inColour,
     skin: {
       hue: face('hue'),
       strength: face('strength'),
@@ -116,8 +116,8 @@ function lightIn({ rgb }: RgbFrame) {
   };
   // Light that is too strong leaves much white and much that ends on its way there. A white ground was white before, and
   // a sky around the sun is small.
-  const lost = Math.sqrt(white * coloured);
-  return { mean: sum / pixels, lost: lost / pixels, at };
+  const lost = Math.sqrt(white * coloured) / pixels + 0.5 * Math.max(0, coloured / pixels - 0.3);
+  return { mean: sum / pixels, lost, at };
 }
 
 type Steps = readonly (readonly [luma: number, more: number])[];
@@ -127,7 +127,7 @@ const FRAME_LIGHT: Steps = [
   [0.08, 0.05],
   [0.26, 0.07],
   [0.45, 0.07],
-  [0.85, 0],
+  [0.82, 0],
 ];
 /** The same for faces. Dark skin is no lack of light. */
 const FACE_LIGHT: Steps = [
@@ -230,8 +230,11 @@ export function finishTable(table: Float32Array, finish: Finish): Float32Array {
       ramp(26, 12, Math.abs(hue - skin.hue)) *
       ramp(0.05, 0.14, strength) *
       ramp(skin.strength + 0.35, skin.strength + 0.18, strength);
-    // Depth is for the ground, not for a face, be it found or not; and in good light, that needs little more.
-    scale += (1 - scale) * isSkinTone * isLifted * (scale < 1 ? 1 : 0.72 - 0.18 * isFace);
+    const isSkin = Math.max(isSkinTone, isFace);
+    // Depth is for the ground, not for a face, be it found or not. Nor does that need all the light: its bright parts
+    // would get hard.
+    const taken = scale < 1 ? 0 : 0.05 + (0.23 + 0.18 * isFace) * ramp(0.85, 0.65, luma);
+    scale += (1 - scale) * isSkin * isLifted * (1 - taken);
     // Lighter, a blue sky would turn to turquoise.
     const isSky = ramp(150, 180, hue) * ramp(265, 240, hue) * ramp(0.15, 0.4, strength);
     if (scale > 1) scale += (1 - scale) * 0.6 * isSky;
@@ -240,7 +243,10 @@ export function finishTable(table: Float32Array, finish: Finish): Float32Array {
 
     // Colours that are still weak gain most; a wall that is almost grey would take on a tint.
     const weak = ramp(0.8, 0.2, strength) * ramp(0.02, 0.2, strength) * ramp(0.08, 0.45, lit);
-    const more = (lit / luma) * (1 + colour * weak * (1 - (1 - forSkin) * isSkinTone));
+    // Cheeks that are red already get no redder.
+    const isRed = isFace * ramp(skin.hue - 4, skin.hue - 13, hue) * ramp(0.2, 0.35, strength);
+    const more =
+      (lit / luma) * (1 + colour * weak * (1 - (1 - forSkin) * Math.max(isSkinTone, isRed)) - 0.1 * isRed);
     const used = (more * (high - luma)) / (1 - lit + 1e-6);
     const share = used > 0 ? (more * softEnd(used, (high - luma) / (1 - luma + 1e-6))) / used : more;
     finished[at] = clamp(lit + (r - luma) * share, 0, 1);

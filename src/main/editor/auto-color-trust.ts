@@ -39,7 +39,7 @@ export function trustIn({ rgb, width, height }: RgbFrame, faces: readonly FaceBo
   const isDusk = (1 - people) * ramp(0.45, 0.75, blue) * ramp(0.4, 0.22, meanOf(rgb));
   const isGrey = ramp(0.03, 0.01, colourOf(rgb));
   // A forest and a flower before black look like photos too dark; faces tell.
-  const isMeant = 0.4 * (1 - people);
+  const isMeant = 0.35 * (1 - people);
   return {
     light: (wanted) => {
       const sure = wanted > 0 ? SURE_WARMTH : SURE_COLDNESS;

@@ -250,6 +250,21 @@ test('only faces that were found get more light than skin in good light, and onl
   expect(lighter(fair, 0.4, [box])).toBeLessThan(0.05);
 });
 
+test('red cheeks get no redder, and the bright parts of a face hardly lighter', () => {
+  const rgb = frameOf(60, 60, (x, y) =>
+    Math.hypot(x - 30, y - 30) < 14 ? [0.76, 0.57, 0.49] : [0.2, 0.2, 0.2],
+  );
+  const box = { left: 0.3, top: 0.3, right: 0.7, bottom: 0.7, score: 0.95 };
+  const finish = finishFor({ rgb, width: 60, height: 60 }, [box]);
+  const [cheek, brow] = [
+    [0.74, 0.46, 0.42],
+    [0.9, 0.74, 0.66],
+  ];
+  const finished = finishTable(Float32Array.from([...cheek, ...brow]), finish);
+  expect(1 - finished[2] / finished[0]).toBeLessThan(1 - cheek[2] / cheek[0]);
+  expect(finished[3] - brow[0]).toBeLessThan(0.02);
+});
+
 test('a lamp’s colour is taken for a fault, that of the evening is not', () => {
   const trust = (bright: number[], dark: number[]) => {
     const rgb = frameOf(40, 40, (_, y) => (y < 20 ? bright : dark));
