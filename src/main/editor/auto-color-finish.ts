@@ -223,28 +223,34 @@ export function finishTable(table: Float32Array, finish: Finish): Float32Array {
     // By the channel that is near its end: lighter, evening gold would turn pale, and darker, an orange brown.
     const place = luma + (high - luma) * ramp(0.6, 0.95, high);
     let scale = tone(place) / place;
-    const isSkinTone =
-      ramp(-25, 12, hue) * ramp(62, 34, hue) * ramp(0.08, 0.2, strength) * ramp(0.8, 0.65, strength);
+    // Most colours are no skin, and somebody waits for the table.
+    const isWarm = hue > -25 && hue < 62;
+    const isSkinTone = isWarm
+      ? ramp(-25, 12, hue) * ramp(62, 34, hue) * ramp(0.08, 0.2, strength) * ramp(0.8, 0.65, strength)
+      : 0;
+    const offFace = Math.abs(hue - skin.hue);
     const isFace =
-      skin.share *
-      ramp(26, 12, Math.abs(hue - skin.hue)) *
-      ramp(0.05, 0.14, strength) *
-      ramp(skin.strength + 0.35, skin.strength + 0.18, strength);
+      offFace < 26
+        ? skin.share *
+          ramp(26, 12, offFace) *
+          ramp(0.05, 0.14, strength) *
+          ramp(skin.strength + 0.35, skin.strength + 0.18, strength)
+        : 0;
     const isSkin = Math.max(isSkinTone, isFace);
     // Depth is for the ground, not for a face, be it found or not. Nor does that need all the light: its bright parts
     // would get hard.
     const taken = scale < 1 ? 0 : 0.05 + (0.23 + 0.18 * isFace) * ramp(0.85, 0.65, luma);
     scale += (1 - scale) * isSkin * isLifted * (1 - taken);
     // Lighter, a blue sky would turn to turquoise.
-    const isSky = ramp(150, 180, hue) * ramp(265, 240, hue) * ramp(0.15, 0.4, strength);
-    if (scale > 1) scale += (1 - scale) * 0.6 * isSky;
+    if (scale > 1 && hue > 150)
+      scale += (1 - scale) * 0.6 * ramp(150, 180, hue) * ramp(265, 240, hue) * ramp(0.15, 0.4, strength);
     const grey = luma * scale;
     const lit = grey + isFace * skin.light * 4 * grey * (1 - grey);
 
     // Colours that are still weak gain most; a wall that is almost grey would take on a tint.
     const weak = ramp(0.8, 0.2, strength) * ramp(0.02, 0.2, strength) * ramp(0.08, 0.45, lit);
     // Cheeks that are red already get no redder.
-    const isRed = isFace * ramp(skin.hue - 4, skin.hue - 13, hue) * ramp(0.2, 0.35, strength);
+    const isRed = isFace && isFace * ramp(skin.hue - 4, skin.hue - 13, hue) * ramp(0.2, 0.35, strength);
     const more =
       (lit / luma) * (1 + colour * weak * (1 - (1 - forSkin) * Math.max(isSkinTone, isRed)) - 0.1 * isRed);
     const used = (more * (high - luma)) / (1 - lit + 1e-6);
