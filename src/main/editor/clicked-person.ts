@@ -53,14 +53,18 @@ export async function clickedPerson<Outline>(
     [below(face, heights)].filter((place) => place.y < 1 && ownerOf(place) === face);
   const upperBody = (face: FaceBox) => [below(face, 0), ...partOf(face, CHEST)];
   const touched = [...meant, ...clicks.map(ownerOf)];
-  const others = labelled(0, faces.filter((face) => !touched.includes(face)).flatMap(upperBody));
-  if (meant.some((face) => isClicked(face, 0))) return outline([...points, ...others], thing);
+  const others = faces.filter((face) => !touched.includes(face));
+  const leftOut = labelled(0, others.flatMap(upperBody));
+  if (meant.some((face) => isClicked(face, 0))) return outline([...points, ...leftOut], thing);
 
   const own = labelled(1, meant.flatMap(upperBody));
   const alone = await outline(own);
-  const hips = meant.flatMap((face) => partOf(face, HIPS)).filter((at) => sureAt(alone, at) > LEAST_HIPS);
-  const all = [...own, ...labelled(1, hips), ...others];
-  const person = await outline(all, alone);
+  const hipsOf = (people: readonly FaceBox[]) => people.flatMap((face) => partOf(face, HIPS));
+  const hips = hipsOf(meant).filter((place) => sureAt(alone, place) > LEAST_HIPS);
+  const othersHips = hipsOf(others).filter((place) => sureAt(alone, place) < 0);
+  const all = [...own, ...labelled(1, hips), ...leftOut, ...labelled(0, othersHips)];
+  // Asked again, the model makes up its mind about legs and sleeves.
+  const person = await outline(all, await outline(all, alone));
 
   const isInPerson = sureAt(person, click) > 0;
   const isFaceMeant = meant.some((face) => isClicked(face, 1) || sureAt(thing, below(face, 0)) > 0);
