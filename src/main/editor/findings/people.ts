@@ -1,5 +1,5 @@
 import { findClothFolds, type ClothPatch } from '#pellux-native';
-import { turnBoxBack, turnToUpright } from '#shared/face-box';
+import { isSureFace, turnBoxBack, turnToUpright } from '#shared/face-box';
 import type { Findings } from '#shared/findings';
 import type { MattePlane, PersonParts } from '#shared/matte-types';
 import { planeValueAt } from '#shared/plane-value';
@@ -53,11 +53,9 @@ export const parts: Finder<'parts'> = {
     const views = viewsOfGroup(faces, { width, height });
     const edge = views.length > 0 ? GROUP_LONG_EDGE : INFER_MAX_EDGE;
     const frame = await fitFrame({ rgb, width, height }, edge);
-    // Less sure ones may be flowers.
-    const sure = faces.filter(({ score }) => score >= 0.75);
     const found = await runModelTask(
       'computePartsOfGroup',
-      [hairMattingOnnxPath(), frame.rgb, frame.width, frame.height, views, sure],
+      [hairMattingOnnxPath(), frame.rgb, frame.width, frame.height, views, faces.filter(isSureFace)],
       { signal, timeoutMs: TIMEOUT_MS },
     );
     if (!faceBoxes?.length && !showsHead(found)) return null;
