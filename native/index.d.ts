@@ -267,9 +267,10 @@ export function refineMask(
   likelihoodReach?: number,
 ): Promise<MattePlane>;
 
-/** What stands before a sky: leaves and strands between which it shows, and what can't be seen through. */
+/** What stands before a sky: leaves and hair between which it shows, and what can't be seen through. */
 export interface BeforeSky {
   loose: MattePlane;
+  strands?: MattePlane;
   solid?: MattePlane;
 }
 

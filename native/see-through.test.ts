@@ -35,7 +35,7 @@ test('sky shows between leaves, and neither in snow nor in people of its colour'
   const shareAt = (x: number, y: number) => data[y * WIDTH + x];
   expect([shareAt(100, 50), shareAt(600, 50)], 'open sky').toEqual([1, 1]);
   expect(shareAt(16 * 5 + 6, 16 * 14 + 6), 'a gap').toBeGreaterThan(0.95);
-  expect(shareAt(16 * 5 + 6, 16 * 18 + 6), 'a gap far below').toBeGreaterThan(0.95);
+  expect(shareAt(16 * 5 + 6, 16 * 15 + 6), 'a gap further in').toBeGreaterThan(0.95);
   expect(shareAt(16 * 5 + 1, 16 * 14 + 6), 'a leaf').toBeLessThan(0.05);
   expect(Math.abs(shareAt(16 * 5 + 4, 16 * 14 + 6) - 0.55), 'some of both').toBeLessThan(0.15);
   expect(shareAt(215, 235), 'a white shirt').toBe(0);

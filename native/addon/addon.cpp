@@ -291,7 +291,7 @@ Napi::Value seeThrough(const Napi::CallbackInfo& info) {
   };
   const auto record = info[4].ToObject();
   const PhotoPlane sky = plane(info[3]);
-  const BeforeSky before{plane(record.Get("loose")), plane(record.Get("solid"))};
+  const BeforeSky before{plane(record.Get("loose")), plane(record.Get("strands")), plane(record.Get("solid"))};
   if (!sky || !before.loose) throw Napi::TypeError::New(info.Env(), "No mask");
   return fill(seen, seeThroughPasses(rgb.Data(), seen.Data(), width, height, sky, before), {rgb, info[3], info[4]});
 }

@@ -51,10 +51,11 @@ struct Work {
   enum Sum { skies, skyColour, others = 4, otherColour, products = 8, likeSky = 14, sums };
   std::vector<Grid> inCells = std::vector<Grid>(sums, Grid(columns, rows)), around = inCells;
   /**
-   * For each cell: how clearly its pixels can be told apart, whether it shows leaves or strands, whether it lies right
-   * beside the sky; the mix of red, green and blue that is 1 in the sky around and 0 in the rest; the colours of both.
+   * For each cell: how clearly its pixels can be told apart, whether it shows leaves, or flying hair, whether it lies
+   * right beside the sky; the mix of red, green and blue that is 1 in the sky around and 0 in the rest; both colours.
    */
-  enum Mix { clarity, loose, beside, mix, start = 6, pureSky, pureOther = 10, mixes = 13 };
+  enum Mix { clarity, loose, flying, beside, mix, start = 7, pureSky, pureOther = 11, mixes = 14 };
+  Grid strands = Grid(columns, rows);
   std::vector<Grid> mixtures = std::vector<Grid>(mixes, Grid(columns, rows));
   /** From which share of sky on a pixel is taken for it where it shows no other, and where it surely is. */
   float least = 0, sure = 0;
@@ -62,10 +63,13 @@ struct Work {
   void begin(int row) {
     const int end = std::min(height, (row + 1) * cell);
     for (int y = row * cell; y < end; y++) sky.read(0, y, width, seen + size_t(y) * width);
-    PhotoPlane plane = before.loose;
-    plane.toCells.a *= cell;
-    plane.toCells.d *= cell;
-    plane.read(0, row, columns, mixtures[loose].row(row));
+    const auto shrink = [&](PhotoPlane plane, Grid& into) {
+      plane.toCells.a *= cell;
+      plane.toCells.d *= cell;
+      if (plane) plane.read(0, row, columns, into.row(row));
+    };
+    shrink(before.loose, mixtures[loose]);
+    shrink(before.strands, strands);
     gather(row, true);
   }
 
@@ -76,7 +80,8 @@ struct Work {
       const Colour pure = {mixtures[pureSky].values[place], mixtures[pureSky + 1].values[place],
                            mixtures[pureSky + 2].values[place]};
       const float same = alike * alike * squareOf(pure);
-      const bool isLoose = mixtures[loose].values[place] > 0.5f, isDay = squareOf(pure) > day * day;
+      const bool isLoose = mixtures[loose].values[place] > 0.5f || mixtures[flying].values[place] > 0.5f;
+      const bool isDay = squareOf(pure) > day * day;
       float found[sums] = {};
       for (int y = row * cell; y < std::min(height, (row + 1) * cell); y++) {
         for (int x = column * cell; x < std::min(width, (column + 1) * cell); x++) {
@@ -126,7 +131,10 @@ struct Work {
       const auto mean = [&](int index, int count) { return around[index].values[place] / around[count].values[place]; };
       const auto put = [&](int index, float value) { mixtures[index].values[place] = value; };
       put(clarity, 0);
-      if (around[skies].values[place] < 1e-5f) continue;
+      // Strands fly before the sky. Elsewhere, a light on hair or a face may have its colour.
+      const float nearSky = around[skies].values[place];
+      put(flying, smoothStep(0.02f, 0.1f, strands.values[place]) * smoothStep(0.25f, 0.4f, nearSky));
+      if (nearSky < 1e-5f) continue;
       const Colour there = {mean(skyColour, skies), mean(skyColour + 1, skies), mean(skyColour + 2, skies)};
       for (int c = 0; c < 3; c++) put(pureSky + c, there[c]);
       if (around[others].values[place] < 1e-5f) continue;
@@ -146,7 +154,7 @@ struct Work {
       const float light = std::sqrt(squareOf(there)), contrast = std::sqrt(squareOf({x, y, z})) / (light + 1e-3f);
       put(clarity, smoothStep(night, 2 * night, light) * smoothStep(0.25f, 0.4f, contrast) *
                        smoothStep(1.5f, 2.5f, std::sqrt(length / size)) *
-                       smoothStep(0, 0.005f, around[skies].values[place]));
+                       smoothStep(0.01f, 0.04f, nearSky));
       put(start, -(way[0] * r + way[1] * g + way[2] * b) / length);
       for (int c = 0; c < 3; c++) {
         put(mix + c, way[c] / length);
@@ -167,13 +175,15 @@ struct Work {
       };
       read(clarity);
       read(loose);
+      read(flying);
       read(beside);
       sky.read(x, y, count, known);
       // Anything else only ends in the sky: there, the mask is in doubt.
       float most = 0;
       for (int i = 0; i < count; i++) {
-        const float isEdge = smoothStep(0, 0.1f, mixed[beside][i]) * smoothStep(0.02f, 0.15f, known[i]);
-        mixed[clarity][i] *= larger(mixed[loose][i], isEdge);
+        const float isEdge = smoothStep(0, 0.1f, mixed[beside][i]) * smoothStep(0.08f, 0.3f, known[i]);
+        const float isLoose = larger(mixed[loose][i], mixed[flying][i]);
+        mixed[clarity][i] *= larger(isLoose, isEdge);
         most = larger(most, smaller(mixed[clarity][i], 1 - known[i]));
       }
       if (most <= 0) continue;

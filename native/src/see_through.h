@@ -8,8 +8,10 @@ namespace pellux {
 
 /** What lies before a sky, as planes of the photo from 0 to 1. */
 struct BeforeSky {
-  /** Where leaves, twigs and strands of hair are. */
+  /** Where leaves and twigs are. */
   PhotoPlane loose;
+  /** Where hair is; none for nobody's. */
+  PhotoPlane strands;
   /** What can't be seen through, whatever its colour; none for nothing. */
   PhotoPlane solid;
 };
