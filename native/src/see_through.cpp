@@ -150,11 +150,13 @@ struct Work {
       const Colour way = {A * x + B * y + C * z, B * x + D * y + E * z, C * x + E * y + F * z};
       const float length = way[0] * x + way[1] * y + way[2] * z, size = rr * A + rg * B + rb * C;
       if (!(length > 0 && size > 0)) continue;
+      // Little else is as blue as the sky, but much is white: there, more of it has to be near.
+      const float blue = smoothStep(0.2f, 0.5f, 1 - there[0] / (there[2] + 1e-3f));
       // Mist has much of the sky's light, and snow before a white one nearly all.
       const float light = std::sqrt(squareOf(there)), contrast = std::sqrt(squareOf({x, y, z})) / (light + 1e-3f);
       put(clarity, smoothStep(night, 2 * night, light) * smoothStep(0.25f, 0.4f, contrast) *
                        smoothStep(1.5f, 2.5f, std::sqrt(length / size)) *
-                       smoothStep(0.01f, 0.04f, nearSky));
+                       smoothStep(0.01f * (1 - blue), 0.04f - 0.035f * blue, nearSky));
       put(start, -(way[0] * r + way[1] * g + way[2] * b) / length);
       for (int c = 0; c < 3; c++) {
         put(mix + c, way[c] / length);

@@ -20,7 +20,7 @@ const CORRECTIONS = 2;
 const LONG_EDGE = 640;
 
 /** Another one for each change of the rules by which the sky is found. */
-const RULES = 8;
+const RULES = 9;
 /** What was found by other rules, or other numbers, is not what would be found now. */
 export const skyVersion = () =>
   `${RULES} ${createHash('sha256')
