@@ -15,9 +15,6 @@ type FaceBoxLandmarks = Record<
   { x: number; y: number }
 >;
 
-/** Less sure ones may be flowers. */
-export const isSureFace = ({ score }: FaceBox) => score >= 0.75;
-
 /** The clockwise turn that brings most of the faces upright in a picture of this aspect ratio (width / height). */
 export function turnToUpright(faces: readonly FaceBox[], aspect: number): Rotation {
   let [across, up] = [0, 0];

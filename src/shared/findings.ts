@@ -23,6 +23,8 @@ export interface FindingKinds {
   faces: readonly FaceGeom[];
   /** All of them, in profile too, largest first: what the tools go by where a face has no mesh. */
   faceBoxes: readonly FaceBox[];
+  /** Those of the boxes that are no person's, beside others that are. */
+  paintedFaces: readonly FaceBox[];
   /** Whose face it is, by the face's place in the list, as decimal text. */
   faceGroups: Readonly<Record<string, FaceReshapePersonGroup>>;
   pose: BodyPoseGeom;

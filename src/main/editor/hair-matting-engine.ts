@@ -1,15 +1,12 @@
 import { clamp } from '#shared/clamp';
 import { defaultGeometry, type CropRect } from '#shared/editor-types';
-import type { NormRect } from '#shared/face-geom';
 import type { MattePlane, PersonParts } from '#shared/matte-types';
 import { planeValueAt } from '#shared/plane-value';
 import type { Size } from '#shared/rect';
 import { runModel } from '../ai/run-model';
 import { fitFrame } from './findings/frames';
-import { viewsOfGroup, viewsOfHeads } from './findings/group-views';
 import { planarFrame, planeOf } from './findings/tensors';
 import { applyGeometry } from './geometry';
-import { isPersonsFace } from './painted-faces';
 
 /** More of a frame the model doesn't take. */
 export const INFER_MAX_EDGE = 768;
@@ -49,31 +46,19 @@ export async function computePartsOfGroup(
   width: number,
   height: number,
   views: readonly CropRect[],
-  faces: readonly NormRect[] = [],
 ): Promise<PersonParts> {
-  const lookAt = async (view: CropRect): Promise<Look> => {
-    const crop = applyGeometry(rgb, width, height, { ...defaultGeometry(), crop: view });
-    return { ...view, parts: await computePersonParts(onnxPath, crop.rgb, crop.width, crop.height) };
-  };
   const whole = await computePersonParts(onnxPath, rgb, width, height);
-  const looks: Look[] = [{ x: 0, y: 0, width: 1, height: 1, parts: whole }];
-  for (const view of views) looks.push(await lookAt(view));
-  const size = { width, height };
-  let parts = views.length > 0 ? eachPart((name) => joinLooks(name, looks, size)) : whole;
-  // Beside somebody near, it misses who stands far behind.
-  for (const closer of [viewsOfGroup, viewsOfHeads]) {
-    const missed = faces.filter((face) => !isPersonsFace(face, parts.person));
-    for (const view of closer(missed, size)) {
-      const [before, look] = [parts, await lookAt(view)];
-      parts = eachPart((name) => withMissed(name, before, look));
-    }
+  if (views.length === 0) return whole;
+  const looks = [{ x: 0, y: 0, width: 1, height: 1, parts: whole }];
+  for (const view of views) {
+    const crop = applyGeometry(rgb, width, height, { ...defaultGeometry(), crop: view });
+    looks.push({ ...view, parts: await computePersonParts(onnxPath, crop.rgb, crop.width, crop.height) });
   }
-  return parts;
+  const names = Object.keys(whole) as (keyof PersonParts)[];
+  return Object.fromEntries(
+    names.map((name) => [name, joinLooks(name, looks, { width, height })]),
+  ) as PersonParts;
 }
-
-const PARTS = ['person', 'clothing', 'hair', 'bodySkin', 'faceSkin'] as const satisfies (keyof PersonParts)[];
-const eachPart = (make: (name: keyof PersonParts) => MattePlane) =>
-  Object.fromEntries(PARTS.map((name) => [name, make(name)])) as PersonParts;
 
 type Look = CropRect & { parts: PersonParts };
 
@@ -99,34 +84,11 @@ function joinLooks(name: keyof PersonParts, looks: readonly Look[], { width, hei
   return { data: data.map((sum, cell) => sum / weights[cell]), width, height };
 }
 
-/** Takes nothing away: a close look shows those in front in pieces, which may look like nobody. */
-function withMissed(name: keyof PersonParts, before: PersonParts, { parts, ...view }: Look): MattePlane {
-  const { width, height } = before[name];
-  const data = before[name].data.slice();
-  const [left, right] = [view.x, view.x + view.width].map((x) => Math.round(x * width));
-  const [top, bottom] = [view.y, view.y + view.height].map((y) => Math.round(y * height));
-  for (let row = top; row < bottom; row++) {
-    const y = (row + 0.5) / height;
-    const down = (y - view.y) / view.height;
-    for (let column = left; column < right; column++) {
-      const x = (column + 0.5) / width;
-      const across = (x - view.x) / view.width;
-      const cell = row * width + column;
-      const more = planeValueAt(parts[name], across, down) - data[cell];
-      if (more <= 0) continue;
-      const isNew = 1 - planeValueAt(before.person, x, y);
-      const weight = inward(across, view.x, view.width, 12) * inward(down, view.y, view.height, 12);
-      data[cell] += isNew * weight * more;
-    }
-  }
-  return { data, width, height };
-}
-
 /** From 0 at the view's edges to 1 within; at the frame's own edges nothing is cut. */
-function inward(place: number, start: number, length: number, steepness = 4): number {
+function inward(place: number, start: number, length: number): number {
   const fromStart = start < 0.001 ? 1 : place;
   const fromEnd = start + length > 0.999 ? 1 : 1 - place;
-  return clamp(steepness * Math.min(fromStart, fromEnd), 0, 1);
+  return clamp(4 * Math.min(fromStart, fromEnd), 0, 1);
 }
 
 /** The people alone. */

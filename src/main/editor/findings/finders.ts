@@ -4,7 +4,7 @@ import { backdrop, cutOut, personBorder, skyBorder } from './backdrop';
 import { bareSkin, skinRetouch } from './bare-skin';
 import { darkCircles, neckLines, shine } from './face-light';
 import type { Finder } from './finder';
-import { clothFolds, clothing, faceBoxes, faceGroups, parts, person, skin } from './people';
+import { clothFolds, clothing, faceBoxes, faceGroups, paintedFaces, parts, person, skin } from './people';
 import { sky } from './sky';
 import { things } from './things';
 
@@ -14,6 +14,7 @@ export const FINDING_LONG_EDGE = SETTLE_PREVIEW_LONG_EDGE;
 /** Who looks for what. All else is told by the page or stays unknown, and what needs it is left out. */
 export const finders: { [Name in FindingName]?: Finder<Name> } = {
   faceBoxes,
+  paintedFaces,
   faceGroups,
   person,
   parts,

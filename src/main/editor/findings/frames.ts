@@ -1,5 +1,5 @@
 import { framePicture, shrinkPicture } from '#pellux-native';
-import { defaultGeometry, type Rotation } from '#shared/editor-types';
+import { defaultGeometry, type CropRect, type EditGeometry, type Rotation } from '#shared/editor-types';
 import type { MattePlane } from '#shared/matte-types';
 import type { RgbFrame } from '#shared/pixel-frames';
 import type { Samples } from '../decode/photo-codec';
@@ -16,9 +16,13 @@ export async function fitFrame(picture: Samples | RgbFrame, longEdge: number): P
   return { rgb, width: size.width, height: size.height };
 }
 
-export async function turnFrame(frame: RgbFrame, turn: Rotation): Promise<RgbFrame> {
-  if (turn === 0) return frame;
-  const placement = placementOf(frame, { ...defaultGeometry(), rotation: turn });
+export const turnFrame = async (frame: RgbFrame, rotation: Rotation) =>
+  rotation === 0 ? frame : frameAnew(frame, { rotation });
+
+export const cropFrame = (frame: RgbFrame, crop: CropRect) => frameAnew(frame, { crop });
+
+async function frameAnew(frame: RgbFrame, geometry: Partial<EditGeometry>): Promise<RgbFrame> {
+  const placement = placementOf(frame, { ...defaultGeometry(), ...geometry });
   const rgb = await framePicture(frame.rgb, frame.width, frame.height, placement);
   return { rgb, width: placement.frameWidth, height: placement.frameHeight };
 }

@@ -39,20 +39,26 @@ export function viewsOfGroup(faces: readonly NormRect[], { width, height }: Size
   return [];
 }
 
+/** So much shows little but a head. */
 const HEAD_VIEW = 4;
 
-/** Squares that show little but one head each. */
-export const viewsOfHeads = (faces: readonly NormRect[], { width, height }: Size): CropRect[] =>
-  faces.slice(0, MAX_VIEWS).map(({ left, right, top, bottom }) => {
-    const face = (bottom - top) * height;
-    const [across, down] = [width, height].map((edge) => Math.min(1, (HEAD_VIEW * face) / edge));
-    return {
-      x: clamp((left + right - across) / 2, 0, 1 - across),
-      y: clamp((top + bottom - down) / 2, 0, 1 - down),
-      width: across,
-      height: down,
-    };
-  });
+export function viewOfHead({ left, right, top, bottom }: NormRect, { width, height }: Size): CropRect {
+  const size = HEAD_VIEW * (bottom - top) * height;
+  const [across, down] = [Math.min(1, size / width), Math.min(1, size / height)];
+  return {
+    x: clamp((left + right - across) / 2, 0, 1 - across),
+    y: clamp((top + bottom - down) / 2, 0, 1 - down),
+    width: across,
+    height: down,
+  };
+}
+
+export const withinView = ({ left, right, top, bottom }: NormRect, view: CropRect): NormRect => ({
+  left: (left - view.x) / view.width,
+  right: (right - view.x) / view.width,
+  top: (top - view.y) / view.height,
+  bottom: (bottom - view.y) / view.height,
+});
 
 /** Where the views begin that cover a span of an edge. */
 function places({ from, to, edge }: { from: number; to: number; edge: number }, face: number): number[] {

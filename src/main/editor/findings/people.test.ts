@@ -7,7 +7,6 @@ import { planeValueAt } from '#shared/plane-value';
 import { rotateRgb } from '../geometry';
 import { hairMattingOnnxPath } from '../hair-matting';
 import { computePersonParts } from '../hair-matting-engine';
-import { paintedFacesOf } from '../painted-faces';
 import { isYunetBundled } from '../yunet-face-detector';
 import { openFindings } from './photo-findings';
 
@@ -110,10 +109,10 @@ test.skipIf(!hasModels)(
     const { data, info } = await both.removeAlpha().raw().toBuffer({ resolveWithObject: true });
     const findings = openFindings('two astronauts');
     const samples = new Uint8Array(data);
-    await findings.ensure(['faceBoxes', 'parts'], { samples, width: info.width, height: info.height });
-    const { faceBoxes, parts } = findings.known;
+    await findings.ensure(['faceBoxes', 'paintedFaces'], { samples, width: info.width, height: info.height });
+    const { faceBoxes, paintedFaces } = findings.known;
     expect(faceBoxes).toHaveLength(2);
-    expect(paintedFacesOf(faceBoxes!, parts!.person)).toEqual([]);
+    expect(paintedFaces).toEqual([]);
   },
   60_000,
 );

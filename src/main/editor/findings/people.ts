@@ -1,5 +1,5 @@
 import { findClothFolds, type ClothPatch } from '#pellux-native';
-import { isSureFace, turnBoxBack, turnToUpright } from '#shared/face-box';
+import { turnBoxBack, turnToUpright, type FaceBox } from '#shared/face-box';
 import type { Findings } from '#shared/findings';
 import type { MattePlane, PersonParts } from '#shared/matte-types';
 import { planeValueAt } from '#shared/plane-value';
@@ -12,10 +12,11 @@ import { hairMattingOnnxPath } from '../hair-matting';
 import { GROUP_LONG_EDGE, INFER_MAX_EDGE, PARTS_SESSION } from '../hair-matting-engine';
 import { hipLineOf } from '../hip-line';
 import { faceModelPath } from '../face-detectors';
+import { isPersonsFace, paintedFacesOf } from '../painted-faces';
 import { YUNET_CANVAS, YUNET_SESSION } from '../yunet-face-detector';
 import type { Finder } from './finder';
-import { fitFrame, turnFrame, turnPlaneBack } from './frames';
-import { viewsOfGroup } from './group-views';
+import { cropFrame, fitFrame, turnFrame, turnPlaneBack } from './frames';
+import { viewOfHead, viewsOfGroup, withinView } from './group-views';
 import { SKIN_LONG_EDGE } from './skin-grid';
 
 /** Far beyond what a run takes on a busy machine. */
@@ -55,7 +56,7 @@ export const parts: Finder<'parts'> = {
     const frame = await fitFrame({ rgb, width, height }, edge);
     const found = await runModelTask(
       'computePartsOfGroup',
-      [hairMattingOnnxPath(), frame.rgb, frame.width, frame.height, views, faces.filter(isSureFace)],
+      [hairMattingOnnxPath(), frame.rgb, frame.width, frame.height, views],
       { signal, timeoutMs: TIMEOUT_MS },
     );
     if (!faceBoxes?.length && !showsHead(found)) return null;
@@ -67,6 +68,30 @@ export const parts: Finder<'parts'> = {
 /** The model takes blossoms and birds for people as well, but sees no head on them. */
 const showsHead = ({ hair, faceSkin }: PersonParts) =>
   [hair, faceSkin].some(({ data }) => data.some((value) => value > 0.75));
+
+/** Beside somebody near, the model misses who stands far behind, unless it sees their heads alone. */
+export const paintedFaces: Finder<'paintedFaces'> = {
+  from: ['faceBoxes', 'parts'],
+  async find(photo, { faceBoxes, parts }, signal) {
+    const unseen = parts ? paintedFacesOf(faceBoxes ?? [], parts.person) : [];
+    const turn = turnToUpright(faceBoxes ?? [], photo.width / photo.height);
+    const painted: FaceBox[] = [];
+    for (const box of unseen) {
+      const crop = viewOfHead(box, photo);
+      const { rgb, width, height } = await turnFrame(await cropFrame(photo, crop), turn);
+      const seen = await runModelTask(
+        'computePartsOfGroup',
+        [hairMattingOnnxPath(), rgb, width, height, []],
+        {
+          signal,
+          timeoutMs: TIMEOUT_MS,
+        },
+      );
+      if (!isPersonsFace(withinView(box, crop), turnPlaneBack(seen.person, turn))) painted.push(box);
+    }
+    return painted;
+  },
+};
 
 export const person: Finder<'person'> = {
   from: ['parts'],

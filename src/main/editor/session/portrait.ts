@@ -4,7 +4,6 @@ import type { FaceGeom } from '#shared/face-geom';
 import type { FindingKinds, FindingName } from '#shared/findings';
 import type { PersistedFaceGeom } from '#shared/persisted-geom';
 import { isPreviewSessionMatch, type PortraitGeometryBinding } from '#shared/portrait-geometry-protocol';
-import { paintedFacesOf } from '../painted-faces';
 import { ensureFindings } from './mattes';
 import { getPreviewSessionId, sessionFor } from './state';
 
@@ -51,8 +50,7 @@ export const detectFaceBoxes = async (previewSessionId?: string) =>
 
 export async function findPaintedFaces(previewSessionId?: string): Promise<readonly FaceBox[]> {
   const boxes = await detectFaceBoxes(previewSessionId);
-  const parts = boxes.length > 1 && (await look(previewSessionId, 'parts'));
-  return parts ? paintedFacesOf(boxes, parts.person) : [];
+  return (boxes.length > 1 && (await look(previewSessionId, 'paintedFaces'))) || [];
 }
 
 export const classifyFaceGroups = async (previewSessionId?: string) =>

@@ -1,6 +1,6 @@
 import { clamp } from '#shared/clamp';
 import type { Rotation } from '#shared/editor-types';
-import { isSureFace, turnToUpright, type FaceBox } from '#shared/face-box';
+import { turnToUpright, type FaceBox } from '#shared/face-box';
 import {
   faceLandmarkBounds,
   faceLandmarkCount,
@@ -77,8 +77,11 @@ async function paintedIn(previewSessionId: string | null): Promise<readonly Face
   }
 }
 
+/** Less sure ones may be flowers. */
+const isSure = ({ score }: FaceBox) => score >= 0.75;
+
 function turnOfBoxes(boxes: readonly FaceBox[], { width, height }: Size): Rotation | null {
-  const sure = boxes.filter((box) => box.landmarks && isSureFace(box));
+  const sure = boxes.filter((box) => box.landmarks && isSure(box));
   return sure.length > 0 ? turnToUpright(sure, width / height) : null;
 }
 
@@ -127,7 +130,7 @@ async function findInBoxes(photo: ImageData, turn: Rotation, boxes: readonly Fac
   const places = boxes.map((box) => turnRect(box, turn));
   const seen = await meshesIn(photo, turn, places);
   // Of people in profile, the model knows many from one side only.
-  const missed = places.filter((_, index) => !seen[index] && isSureFace(boxes[index]));
+  const missed = places.filter((_, index) => !seen[index] && isSure(boxes[index]));
   const faces = eachOnce([...seen, ...(await meshesIn(photo, turn, missed, { mirrored: true }))]);
   if (faces.length > 0) {
     console.info(`[face-landmarks] SCRFD+ROI refined ${faces.length}/${boxes.length} face(s)`);
