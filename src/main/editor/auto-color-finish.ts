@@ -54,7 +54,7 @@ export function finishFor(seen: RgbFrame, boxes: readonly FaceBox[]): Finish {
   // A night is meant to be dark.
   const day = ramp(0.08, 0.22, mean);
   // In a dark picture, a window or the sky may well be white.
-  const tooBright = ramp(0.02, 0.22, lost) * ramp(0.3, 0.6, mean);
+  const tooBright = between(LOST_LIGHT, lost) * ramp(0.4, 0.55, mean);
 
   const faces = boxes.map((box) => seeFace(seen, box)).filter(({ weight }) => weight > 0);
   const weight = faces.reduce((sum, face) => sum + face.weight, 0);
@@ -78,7 +78,7 @@ export function finishFor(seen: RgbFrame, boxes: readonly FaceBox[]): Finish {
   }
   // Nearly the same for all: a close and a wide frame of a scene are not equally bright.
   const contrast = day * (0.4 + 0.6 * inColour);
-  const depth = (0.25 + 0.25 * ramp(0.05, 0.45, mean)) * ramp(1.3, 1, gamma);
+  const depth = (0.36 + 0.1 * ramp(0.05, 0.2, mean)) * ramp(1.3, 1, gamma);
   return {
     // Black and white has its tones for a reason.
     gamma: 1 + (gamma - 1) * (0.4 + 0.6 * inColour),
@@ -120,14 +120,24 @@ function lightIn({ rgb }: RgbFrame) {
   return { mean: sum / pixels, lost, at };
 }
 
-type Steps = readonly (readonly [luma: number, more: number])[];
+type Steps = readonly (readonly [measure: number, answer: number])[];
 
-/** How much lighter the middle tones become, by the mean of all. */
+/**
+ * How much lighter the middle tones become, by the mean of all. Ordinary photos get the same: a close and a wide frame
+ * of a scene differ in their mean, and belong together.
+ */
 const FRAME_LIGHT: Steps = [
-  [0.08, 0.05],
-  [0.26, 0.07],
-  [0.45, 0.07],
-  [0.82, 0],
+  [0.08, 0.055],
+  [0.2, 0.064],
+  [0.68, 0.064],
+  [0.84, 0],
+];
+/** How much too bright a photo is, by the light that it has lost: one answer for a little, be it more or less. */
+const LOST_LIGHT: Steps = [
+  [0.01, 0],
+  [0.04, 0.28],
+  [0.08, 0.3],
+  [0.2, 1],
 ];
 /** The same for faces. Dark skin is no lack of light. */
 const FACE_LIGHT: Steps = [

@@ -61,8 +61,20 @@ function meanOf(values: Float32Array): number {
 /** The mean of an ordinary photo. */
 const LIGHT_ENOUGH = 0.5;
 
-/** The share of a correction that a photo still lacks: a cat that fills the frame looks like a photo too dark. */
+/**
+ * The share of a correction that a photo still lacks: a cat that fills the frame looks like a photo too dark. A small
+ * correction counts as none, for it comes and goes with what a frame of the scene holds.
+ */
 export function lightWanted(own: Float32Array, corrected: Float32Array): number {
   const [from, to] = [meanOf(own), meanOf(corrected)];
-  return to <= LIGHT_ENOUGH || to <= from ? 1 : clamp((LIGHT_ENOUGH - from) / (to - from), 0, 1);
+  const isFault = ramp(0.01, 0.06, distanceOf(own, corrected));
+  return to <= LIGHT_ENOUGH || to <= from
+    ? isFault
+    : isFault * clamp((LIGHT_ENOUGH - from) / (to - from), 0, 1);
+}
+
+function distanceOf(a: Float32Array, b: Float32Array): number {
+  let sum = 0;
+  for (let i = 0; i < a.length; i++) sum += Math.abs(a[i] - b[i]);
+  return sum / a.length;
 }

@@ -14,7 +14,7 @@ import {
   resolveAutoColorLutMixAlpha,
   scaleDominantColorDecision,
 } from './auto-color-raw';
-import { trustIn } from './auto-color-trust';
+import { lightWanted, trustIn } from './auto-color-trust';
 import { detectDominantColorBoost } from './dominant-color';
 
 const { folder, model } = autoColorFiles();
@@ -230,6 +230,31 @@ describe('a good portrait', async () => {
       expect(mean(look.map((value, i) => Math.abs(value - whole[i])))).toBeLessThan(most / 255);
     }
   });
+});
+
+test('frames of a scene get the same light and depth, however bright each is, and faults their own', () => {
+  const size = { width: 60, height: 60 };
+  const finishOf = (ground: number, sky: number) =>
+    finishFor(
+      {
+        rgb: frameOf(60, 60, (_, y) => (y < 30 ? [sky - 0.1, sky, sky] : [ground, ground, ground - 0.1])),
+        ...size,
+      },
+      [],
+    );
+  const [dim, bright] = [finishOf(0.2, 0.4), finishOf(0.45, 0.8)];
+  expect(bright.gamma).toBeCloseTo(dim.gamma, 3);
+  expect(bright.contrast[0]).toBeCloseTo(dim.contrast[0], 3);
+  expect(dim.gamma).toBeLessThan(0.9);
+  expect(finishOf(0.7, 1).gamma).toBeGreaterThan(1.05);
+
+  const own = new Float32Array(300).fill(0.3);
+  const wanted = (more: number) =>
+    lightWanted(
+      own,
+      own.map((value) => value + more),
+    );
+  expect([0.008, -0.008, 0.1, -0.1].map(wanted)).toEqual([0, 0, 1, 1]);
 });
 
 test('only faces that were found get more light than skin in good light, and only in poor light', () => {
