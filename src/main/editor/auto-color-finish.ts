@@ -1,4 +1,6 @@
 import { clamp } from '#shared/clamp';
+import { croppedPixelRect } from '#shared/displayed-frame';
+import type { CropRect } from '#shared/editor-types';
 import type { FaceBox } from '#shared/face-box';
 import { jpegLuma } from '#shared/luma';
 import type { RgbFrame } from '#shared/pixel-frames';
@@ -39,6 +41,11 @@ interface Face {
   weight: number;
 }
 
+/** What a closer photo of the same scene would show. */
+export const MIDDLE: CropRect = { x: 0.15, y: 0.15, width: 0.7, height: 0.7 };
+/** What the middle says of the light counts as well, so that a close and a wide photo of a scene get one look. */
+export const withMiddle = (whole: number, middle: number) => (2 * whole + middle) / 3;
+
 /** How colourful a picture is, as the mean distance between the channels. */
 export function colourOf(rgb: Float32Array): number {
   let sum = 0;
@@ -49,12 +56,11 @@ export function colourOf(rgb: Float32Array): number {
 
 /** Looks at the corrected photo. */
 export function finishFor(seen: RgbFrame, boxes: readonly FaceBox[]): Finish {
-  const { mean, lost, at } = lightIn(seen);
+  const { mean, tooBright: isAllTooBright, at } = lightIn(seen);
+  const tooBright = withMiddle(isAllTooBright, lightIn(seen, MIDDLE).tooBright);
   const colourful = colourOf(seen.rgb);
   // A night is meant to be dark.
   const day = ramp(0.08, 0.22, mean);
-  // In a dark picture, a window or the sky may well be white.
-  const tooBright = between(LOST_LIGHT, lost) * ramp(0.4, 0.55, mean);
 
   const faces = boxes.map((box) => seeFace(seen, box)).filter(({ weight }) => weight > 0);
   const weight = faces.reduce((sum, face) => sum + face.weight, 0);
@@ -82,7 +88,8 @@ export function finishFor(seen: RgbFrame, boxes: readonly FaceBox[]): Finish {
   return {
     // Black and white has its tones for a reason.
     gamma: 1 + (gamma - 1) * (0.4 + 0.6 * inColour),
-    veil: 0.5 * clamp(at(0.0005) - 0.01, 0, 0.12) * ramp(0.1, 0.6, mean),
+    // Too much light pales the darkest parts as well.
+    veil: (0.35 + 0.4 * tooBright) * clamp(at(0.0005) - 0.01, 0, 0.12) * ramp(0.1, 0.6, mean),
     // More light above would bleach a photo that is too bright.
     contrast: [depth * contrast, 0.3 * contrast * (1 - tooBright)],
     colour: (0.13 + 0.1 * ramp(0.4, 0.2, colourful) + 0.28 * ramp(0.2, 0.08, colourful)) * inColour,
@@ -97,18 +104,21 @@ export function finishFor(seen: RgbFrame, boxes: readonly FaceBox[]): Finish {
 
 const LEVELS = 1024;
 
-function lightIn({ rgb }: RgbFrame) {
-  const pixels = rgb.length / 3;
+function lightIn({ rgb, width, height }: RgbFrame, part: CropRect | null = null) {
+  const { x, y, width: columns, height: rows } = croppedPixelRect(width, height, part);
+  const pixels = columns * rows;
   const levels = new Uint32Array(LEVELS);
   let [sum, white, coloured] = [0, 0, 0];
-  for (let i = 0; i < rgb.length; i += 3) {
-    const [r, g, b] = [rgb[i], rgb[i + 1], rgb[i + 2]];
-    const luma = jpegLuma(r, g, b);
-    sum += luma;
-    if (Math.min(r, g, b) > 0.985) white++;
-    // A red flower ends one channel, and has not lost its light.
-    else if (Math.max(r, g, b) > 0.985) coloured += ramp(0.3, 0.7, luma);
-    levels[Math.min(LEVELS - 1, Math.floor(luma * LEVELS))]++;
+  for (let row = y; row < y + rows; row++) {
+    for (let i = 3 * (row * width + x), end = i + 3 * columns; i < end; i += 3) {
+      const [r, g, b] = [rgb[i], rgb[i + 1], rgb[i + 2]];
+      const luma = jpegLuma(r, g, b);
+      sum += luma;
+      if (Math.min(r, g, b) > 0.985) white++;
+      // A red flower ends one channel, and has not lost its light.
+      else if (Math.max(r, g, b) > 0.985) coloured += ramp(0.3, 0.7, luma);
+      levels[Math.min(LEVELS - 1, Math.floor(luma * LEVELS))]++;
+    }
   }
   const at = (share: number) => {
     let left = share * pixels;
@@ -117,7 +127,9 @@ function lightIn({ rgb }: RgbFrame) {
   // Light that is too strong leaves much white and much that ends on its way there. A white ground was white before, and
   // a sky around the sun is small.
   const lost = Math.sqrt(white * coloured) / pixels + 0.5 * Math.max(0, coloured / pixels - 0.3);
-  return { mean: sum / pixels, lost, at };
+  const mean = sum / pixels;
+  // In a dark picture, a window or the sky may well be white.
+  return { mean, tooBright: between(LOST_LIGHT, lost) * ramp(0.4, 0.55, mean), at };
 }
 
 type Steps = readonly (readonly [measure: number, answer: number])[];
@@ -135,8 +147,8 @@ const FRAME_LIGHT: Steps = [
 /** How much too bright a photo is, by the light that it has lost: one answer for a little, be it more or less. */
 const LOST_LIGHT: Steps = [
   [0.01, 0],
-  [0.04, 0.28],
-  [0.08, 0.3],
+  [0.04, 0.31],
+  [0.08, 0.33],
   [0.2, 1],
 ];
 /** The same for faces. Dark skin is no lack of light. */

@@ -248,6 +248,16 @@ test('frames of a scene get the same light and depth, however bright each is, an
   expect(dim.gamma).toBeLessThan(0.9);
   expect(finishOf(0.7, 1).gamma).toBeGreaterThan(1.05);
 
+  /** A glare that a closer frame holds as well. */
+  const gammaOf = (size: number) => {
+    const glare = (x: number, y: number) => {
+      const away = Math.hypot(x - size / 2, y - size / 2);
+      return away < 10 ? [1, 1, 1] : away < 16 ? [1, 0.9, 0.75] : [0.5, 0.5, 0.4];
+    };
+    return finishFor({ rgb: frameOf(size, size, glare), width: size, height: size }, []).gamma;
+  };
+  expect(gammaOf(42) - gammaOf(60)).toBeLessThan(0.38);
+
   const own = new Float32Array(300).fill(0.3);
   const wanted = (more: number) =>
     lightWanted(

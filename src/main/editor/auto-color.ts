@@ -5,7 +5,7 @@ import type { FaceBox } from '#shared/face-box';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { modelPath } from '../ai/model-files';
 import { runModelAtOnce } from '../ai/model-process';
-import { finishFor, finishTable } from './auto-color-finish';
+import { finishFor, finishTable, MIDDLE, withMiddle } from './auto-color-finish';
 import {
   fuseAutoColorTable,
   loadAutoColorLutAssets,
@@ -26,7 +26,7 @@ import { lightWanted, trustIn } from './auto-color-trust';
 import type { Samples } from './decode/photo-codec';
 import { detectDominantColorBoost } from './dominant-color';
 import { faceModelPath } from './face-detectors';
-import { fitFrame } from './findings/frames';
+import { cropFrame, fitFrame } from './findings/frames';
 
 /** What AI colour has found for a photo: good for any picture of it, be it a preview, a tile or a file. */
 export interface AutoColor extends Omit<AutoColorResult, 'basePixels'> {
@@ -96,12 +96,16 @@ async function look(photo: Samples | RgbFrame, { folder, model }: AutoColorFiles
   startAutoColor({ model });
   const { meta } = await assetsIn(folder);
   const small = await fitFrame(photo, MODEL_EDGE);
-  const [weights, faces, glance] = await Promise.all([
-    predictFusionWeights(model, meta, small.rgb, small.width, small.height),
+  const predict = ({ rgb, width, height }: RgbFrame) => predictFusionWeights(model, meta, rgb, width, height);
+  const [whole, middle, faces, glance] = await Promise.all([
+    predict(small),
+    cropFrame(small, MIDDLE).then(predict),
     runModelAtOnce('glimpseFaces', [small]),
     fitFrame(small, FINISH_EDGE),
   ]);
-  return { weights, faces, glance };
+  const both = (a: number[], b: number[]) => a.map((weight, i) => withMiddle(weight, b[i]));
+  const w1d = whole.w1d && middle.w1d && both(whole.w1d, middle.w1d);
+  return { weights: { w3d: both(whole.w3d, middle.w3d), w1d }, faces, glance };
 }
 
 export async function predictAutoColor(
