@@ -15,6 +15,8 @@ export interface Finish {
   gamma: number;
   /** What lies as a veil over the darkest parts. */
   veil: number;
+  /** How far the bright parts keep their place. */
+  hold: number;
   /** Below the middle, and above it. */
   contrast: [number, number];
   colour: number;
@@ -25,6 +27,8 @@ interface SkinOfFaces {
   /** In degrees, and as a share of the brightest channel. */
   hue: number;
   strength: number;
+  /** In degrees, how much too red it is. */
+  flush: number;
   /** More light for its midtones. */
   light: number;
   share: number;
@@ -34,8 +38,8 @@ interface Face {
   luma: number;
   /** Of it, so much is lost in white. */
   ended: number;
-  /** In good light, dark skin shines as well. */
-  dim: number;
+  /** Its bright parts. In good light, dark skin shines as well. */
+  top: number;
   hue: number;
   strength: number;
   weight: number;
@@ -57,7 +61,10 @@ export function colourOf(rgb: Float32Array): number {
 /** Looks at the corrected photo. */
 export function finishFor(seen: RgbFrame, boxes: readonly FaceBox[]): Finish {
   const { mean, tooBright: isAllTooBright, at } = lightIn(seen);
-  const tooBright = withMiddle(isAllTooBright, lightIn(seen, MIDDLE).tooBright);
+  const middle = lightIn(seen, MIDDLE);
+  const tooBright = withMiddle(isAllTooBright, middle.tooBright);
+  const hasWhite = ramp(0.8, 0.98, withMiddle(at(0.985), middle.at(0.985)));
+  const hasBlack = ramp(0.06, 0.015, withMiddle(at(0.01), middle.at(0.01)));
   const colourful = colourOf(seen.rgb);
   // A night is meant to be dark.
   const day = ramp(0.08, 0.22, mean);
@@ -65,38 +72,43 @@ export function finishFor(seen: RgbFrame, boxes: readonly FaceBox[]): Finish {
   const faces = boxes.map((box) => seeFace(seen, box)).filter(({ weight }) => weight > 0);
   const weight = faces.reduce((sum, face) => sum + face.weight, 0);
   const people = Math.min(1, weight);
-  // In a bright photo, a dark face is turned away from the light.
-  const isDimRoom = ramp(0.6, 0.35, mean);
   const face = (key: keyof Face) =>
     faces.reduce((sum, { [key]: value, weight: share }) => sum + value * share, 0) / (weight || 1);
+  // In a bright photo, a dark face is turned away from the light.
+  const isDim = ramp(0.6, 0.35, mean) * ramp(0.6, 0.35, face('top'));
   // Before a grey wall, a face alone may have colour.
   const inColour = Math.max(ramp(0.01, 0.05, colourful), people * ramp(0.1, 0.25, face('strength')));
 
   let gamma = gammaFor(0.45, between(FRAME_LIGHT, mean) - 0.22 * tooBright);
   if (people > 0) {
     const luma = clamp(face('luma'), 0.2, 0.85);
-    const more =
-      between(FACE_LIGHT, luma) + 0.035 * isDimRoom * face('dim') - 0.1 * ramp(0.05, 0.7, face('ended'));
+    const more = between(FACE_LIGHT, luma) + 0.035 * isDim - 0.1 * ramp(0.05, 0.7, face('ended'));
     // Fair skin in good light is no fault.
     const most = 1.02 + 0.6 * ramp(0.05, 0.4, face('ended'));
-    const forFaces = Math.min(most, gammaFor(luma, more - 0.1 * tooBright));
-    gamma += people * (0.8 + 0.2 * isDimRoom * face('dim')) * (forFaces - gamma);
+    // Nor does a face in the shade get darker for the sky behind it.
+    const less = 0.1 * tooBright * ramp(0.45, 0.65, luma);
+    gamma += people * (0.8 + 0.2 * isDim) * (Math.min(most, gammaFor(luma, more - less)) - gamma);
   }
   // Nearly the same for all: a close and a wide frame of a scene are not equally bright.
   const contrast = day * (0.4 + 0.6 * inColour);
-  const depth = (0.36 + 0.1 * ramp(0.05, 0.2, mean)) * ramp(1.3, 1, gamma);
+  // What has its black and its white already would get hard, and a face in a flash burn.
+  const depth = (0.36 + 0.1 * ramp(0.05, 0.2, mean)) * ramp(1.3, 1, gamma) * (1 - 0.6 * hasBlack);
+  const hot = Math.max(hasWhite, ...faces.map(({ top, weight: share }) => share * ramp(0.7, 1, top)));
   return {
     // Black and white has its tones for a reason.
     gamma: 1 + (gamma - 1) * (0.4 + 0.6 * inColour),
+    hold: 0.7 * hot,
     // Too much light pales the darkest parts as well.
-    veil: (0.35 + 0.4 * tooBright) * clamp(at(0.0005) - 0.01, 0, 0.12) * ramp(0.1, 0.6, mean),
+    veil: (0.25 + 0.5 * tooBright) * clamp(at(0.0005) - 0.01, 0, 0.12) * ramp(0.1, 0.6, mean),
     // More light above would bleach a photo that is too bright.
-    contrast: [depth * contrast, 0.3 * contrast * (1 - tooBright)],
-    colour: (0.13 + 0.1 * ramp(0.4, 0.2, colourful) + 0.28 * ramp(0.2, 0.08, colourful)) * inColour,
+    contrast: [depth * contrast, 0.3 * contrast * (1 - tooBright) * (1 - 0.6 * hot)],
+    colour: (0.04 + 0.19 * ramp(0.38, 0.2, colourful) + 0.3 * ramp(0.2, 0.08, colourful)) * inColour,
     skin: {
       hue: face('hue'),
       strength: face('strength'),
-      light: 0.1 * isDimRoom * face('dim'),
+      // Beyond that, the light has a colour.
+      flush: 0.7 * clamp(15 - face('hue'), 0, 14) * ramp(-20, -5, face('hue')),
+      light: 0.1 * isDim,
       share: people * inColour,
     },
   };
@@ -155,8 +167,8 @@ const LOST_LIGHT: Steps = [
 const FACE_LIGHT: Steps = [
   [0.42, 0.08],
   [0.6, 0.07],
-  [0.75, 0.03],
-  [0.85, 0.01],
+  [0.74, 0.035],
+  [0.82, 0.01],
   [0.95, -0.05],
 ];
 
@@ -201,7 +213,7 @@ function seeFace({ rgb, width, height }: RgbFrame, box: FaceBox): Face {
   }
   const size = (right - left) * (bottom - top);
   const count = lumas.length;
-  if (count === 0) return { luma: 0, ended: 0, dim: 0, hue: 0, strength: 0, weight: 0 };
+  if (count === 0) return { luma: 0, ended: 0, top: 0, hue: 0, strength: 0, weight: 0 };
   lumas.sort((a, b) => a - b);
   const high = Math.max(red, green, blue);
   const low = Math.min(red, green, blue);
@@ -209,7 +221,7 @@ function seeFace({ rgb, width, height }: RgbFrame, box: FaceBox): Face {
     // Without beard and glasses.
     luma: lumas[Math.floor(0.6 * count)],
     ended: ended / count,
-    dim: ramp(0.6, 0.35, lumas[Math.floor(0.95 * count)]),
+    top: lumas[Math.floor(0.95 * count)],
     hue: hueOf(red, green, blue),
     strength: high > 0 ? (high - low) / high : 0,
     // No skin is as colourful as a flower.
@@ -263,33 +275,48 @@ export function finishTable(table: Float32Array, finish: Finish): Float32Array {
     // would get hard.
     const taken = scale < 1 ? 0 : 0.05 + (0.23 + 0.18 * isFace) * ramp(0.85, 0.65, luma);
     scale += (1 - scale) * isSkin * isLifted * (1 - taken);
-    // Lighter, a blue sky would turn to turquoise.
-    if (scale > 1 && hue > 150)
-      scale += (1 - scale) * 0.6 * ramp(150, 180, hue) * ramp(265, 240, hue) * ramp(0.15, 0.4, strength);
+    // Lighter, a blue sky would turn to turquoise, and grass to neon.
+    if (scale > 1 && hue > 50)
+      scale += (1 - scale) * 0.6 * ramp(50, 75, hue) * ramp(265, 240, hue) * ramp(0.15, 0.4, strength);
     const grey = luma * scale;
     const lit = grey + isFace * skin.light * 4 * grey * (1 - grey);
 
     // Colours that are still weak gain most; a wall that is almost grey would take on a tint.
-    const weak = ramp(0.8, 0.2, strength) * ramp(0.02, 0.2, strength) * ramp(0.08, 0.45, lit);
+    const weak = ramp(0.8, 0.2, strength) * ramp(0.04, 0.25, strength) * ramp(0.08, 0.45, lit);
     // Cheeks that are red already get no redder.
     const isRed = isFace && isFace * ramp(skin.hue - 4, skin.hue - 13, hue) * ramp(0.2, 0.35, strength);
-    const more =
-      (lit / luma) * (1 + colour * weak * (1 - (1 - forSkin) * Math.max(isSkinTone, isRed)) - 0.1 * isRed);
+    const isGrass = ramp(48, 63, hue) * ramp(150, 130, hue) * ramp(0.3, 0.5, strength);
+    // With more light, skin would get pinker as well.
+    const calm = 1 - Math.max(0, lit / luma - 1) * Math.max(0.5 * isSkin, 0.4 * isGrass);
+    const isPink = ramp(-35, -15, hue) * ramp(14, 5, hue) * ramp(0.55, 0.4, strength);
+    const gain =
+      colour *
+      weak *
+      (1 - 0.7 * isGrass) *
+      (1 - Math.max((1 - forSkin) * Math.max(isSkinTone, isRed), isPink));
+    const more = calm * (lit / luma) * (1 + gain - 0.1 * isRed);
     const used = (more * (high - luma)) / (1 - lit + 1e-6);
     const share = used > 0 ? (more * softEnd(used, (high - luma) / (1 - luma + 1e-6))) / used : more;
-    finished[at] = clamp(lit + (r - luma) * share, 0, 1);
-    finished[at + 1] = clamp(lit + (g - luma) * share, 0, 1);
-    finished[at + 2] = clamp(lit + (b - luma) * share, 0, 1);
+    // A flash makes faces red, and cheeks most; lips are more colourful. What green gains, all lose in light.
+    const cheek =
+      isFace &&
+      0.35 * Math.max(0, skin.hue - 3 - hue) * ramp(skin.strength + 0.2, skin.strength + 0.1, strength);
+    const green = (isFace * (skin.flush + cheek) * (high - low) * share) / 60;
+    const light = lit - 0.587 * green;
+    finished[at] = clamp(light + (r - luma) * share, 0, 1);
+    finished[at + 1] = clamp(light + (g - luma) * share + green, 0, 1);
+    finished[at + 2] = clamp(light + (b - luma) * share, 0, 1);
   }
   return finished;
 }
 
-function toneCurve({ gamma, veil, contrast: [below, above] }: Finish): (value: number) => number {
+function toneCurve({ gamma, veil, hold, contrast: [below, above] }: Finish): (value: number) => number {
   const steps = 256;
   const curve = Float32Array.from({ length: steps + 2 }, (_, i) => {
     const clear = Math.max(0, Math.min(1, i / steps) - veil) / (1 - veil);
     // A black suit stays black: lighter, it would turn purple.
-    const lit = clear + (clear ** gamma - clear) * (gamma < 1 ? (1.06 * clear) / (clear + 0.06) : 1);
+    const share = gamma < 1 ? ((1.06 * clear) / (clear + 0.06)) * (1 - hold * ramp(0.65, 0.95, clear)) : 1;
+    const lit = clear + (clear ** gamma - clear) * share;
     return lit + 2.6 * (lit < 0.42 ? below : above) * lit * (1 - lit) * (lit - 0.42);
   });
   return (value) => {

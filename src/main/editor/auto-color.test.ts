@@ -147,20 +147,14 @@ describe('a good portrait', async () => {
     Array.from({ length: rgb.length / 3 }, (_, i) => jpegLuma(rgb[3 * i], rgb[3 * i + 1], rgb[3 * i + 2]));
   const light = (rgb: Float32Array) => mean(lumas(rgb));
 
-  const pale = good.map((value, i) => (value + lumas(good.subarray(i - (i % 3), i - (i % 3) + 3))[0]) / 2);
   const depth = (rgb: Float32Array) => -lumas(rgb).sort((a, b) => a - b)[Math.floor(rgb.length / 60)];
-  const colour = (rgb: Float32Array) => {
-    const grey = lumas(rgb);
-    return mean(rgb.map((value, i) => Math.abs(value - grey[Math.floor(i / 3)])));
-  };
   const cheek = 3 * (Math.floor(0.24 * height) * width + Math.floor(0.43 * width));
   const skinLight = (rgb: Float32Array) => light(rgb.subarray(cheek, cheek + 3 * 8));
 
   test.each<[string, Float32Array, (rgb: Float32Array) => number, number]>([
     ['light', good, light, 0.01],
     ['depth under a veil', good.map((value) => 0.08 + 0.87 * value), depth, 0.008],
-    ['colour when it is pale', pale, colour, 0.002],
-    ['light on its skin', good, skinLight, 0.02],
+    ['light on its skin, unless that is bright', lit(-0.5), skinLight, 0.02],
   ])('gets %s', async (_, photo, measure, more) => {
     expect(measure(await finish(photo)) - measure(photo)).toBeGreaterThan(more);
   });
@@ -298,6 +292,53 @@ test('red cheeks get no redder, and the bright parts of a face hardly lighter', 
   const finished = finishTable(Float32Array.from([...cheek, ...brow]), finish);
   expect(1 - finished[2] / finished[0]).toBeLessThan(1 - cheek[2] / cheek[0]);
   expect(finished[3] - brow[0]).toBeLessThan(0.02);
+});
+
+test('faces that are red from a flash get a natural colour, others keep theirs, and bright ones their light', () => {
+  const box = { left: 0.3, top: 0.3, right: 0.7, bottom: 0.7, score: 0.95 };
+  const finished = (skin: number[]) => {
+    const rgb = frameOf(60, 60, (x, y) => (Math.hypot(x - 30, y - 30) < 14 ? skin : [0.3, 0.3, 0.3]));
+    return finishTable(Float32Array.from(skin), finishFor({ rgb, width: 60, height: 60 }, [box]));
+  };
+  const hueOf = ([r, g, b]: ArrayLike<number> & Iterable<number>) => (60 * (g - b)) / (r - b);
+  const [red, natural, bright] = [
+    [0.82, 0.59, 0.57],
+    [0.76, 0.6, 0.52],
+    [0.96, 0.84, 0.78],
+  ];
+  expect(hueOf(finished(red)) - hueOf(red)).toBeGreaterThan(6);
+  expect(Math.abs(hueOf(finished(natural)) - hueOf(natural))).toBeLessThan(1);
+  expect(Math.abs(finished(bright)[1] - bright[1])).toBeLessThan(0.01);
+});
+
+test('pale colours get stronger, but greys and pink skin do not', () => {
+  const colours = [
+    [0.5, 0.58, 0.66],
+    [0.5, 0.6, 0.46],
+    [0.68, 0.62, 0.46],
+    [0.6, 0.59, 0.58],
+    [0.68, 0.55, 0.54],
+  ];
+  const rgb = frameOf(50, 50, (x) => colours[Math.floor(x / 10)]);
+  const finished = finishTable(
+    Float32Array.from(colours.flat()),
+    finishFor({ rgb, width: 50, height: 50 }, []),
+  );
+  const strength = (colour: ArrayLike<number>) =>
+    1 - Math.min(...Array.from(colour)) / Math.max(...Array.from(colour));
+  const gains = colours.map((colour, i) => strength(finished.subarray(3 * i, 3 * i + 3)) / strength(colour));
+  for (const gain of gains.slice(0, 3)) expect(gain).toBeGreaterThan(1.08);
+  for (const gain of gains.slice(3)) expect(gain).toBeLessThan(1.05);
+});
+
+test('grass gets no more colourful with more light', () => {
+  const rgb = frameOf(60, 60, (x) => (x < 30 ? [0.4, 0.62, 0.2] : [0.5, 0.5, 0.5]));
+  const [r, g, b] = finishTable(
+    Float32Array.from([0.4, 0.62, 0.2]),
+    finishFor({ rgb, width: 60, height: 60 }, []),
+  );
+  expect(g).toBeGreaterThan(0.62);
+  expect(1 - Math.min(r, b) / g).toBeLessThan(1 - 0.2 / 0.62 + 0.01);
 });
 
 test('a lamp’s colour is taken for a fault, that of the evening is not', () => {
