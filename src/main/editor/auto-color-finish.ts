@@ -288,7 +288,8 @@ export function finishTable(table: Float32Array, finish: Finish): Float32Array {
     const isGrass = ramp(48, 63, hue) * ramp(150, 130, hue) * ramp(0.3, 0.5, strength);
     // With more light, skin would get pinker as well.
     const calm = 1 - Math.max(0, lit / luma - 1) * Math.max(0.5 * isSkin, 0.4 * isGrass);
-    const isPink = ramp(-35, -15, hue) * ramp(14, 5, hue) * ramp(0.55, 0.4, strength);
+    // Shadows, haze and a blotchy face turn violet and pink soon.
+    const isPink = (hue > 180 ? ramp(235, 260, hue) : ramp(14, 5, hue)) * ramp(0.55, 0.4, strength);
     const gain =
       colour *
       weak *
