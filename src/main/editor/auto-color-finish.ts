@@ -298,12 +298,12 @@ export function finishTable(table: Float32Array, finish: Finish): Float32Array {
     const more = calm * (lit / luma) * (1 + gain - 0.1 * isRed);
     const used = (more * (high - luma)) / (1 - lit + 1e-6);
     const share = used > 0 ? (more * softEnd(used, (high - luma) / (1 - luma + 1e-6))) / used : more;
-    // A flash makes faces red, and cheeks most; lips are more colourful. What green gains, all lose in light.
+    // A flash makes faces red, and cheeks most; lips are more colourful.
     const cheek =
       isFace &&
       0.35 * Math.max(0, skin.hue - 3 - hue) * ramp(skin.strength + 0.2, skin.strength + 0.1, strength);
     const green = (isFace * (skin.flush + cheek) * (high - low) * share) / 60;
-    const light = lit - 0.587 * green;
+    const light = lit - jpegLuma(0, green, 0);
     finished[at] = clamp(light + (r - luma) * share, 0, 1);
     finished[at + 1] = clamp(light + (g - luma) * share + green, 0, 1);
     finished[at + 2] = clamp(light + (b - luma) * share, 0, 1);

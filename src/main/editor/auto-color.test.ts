@@ -261,13 +261,16 @@ test('frames of a scene get the same light and depth, however bright each is, an
   expect([0.008, -0.008, 0.1, -0.1].map(wanted)).toEqual([0, 0, 1, 1]);
 });
 
+const box = { left: 0.3, top: 0.3, right: 0.7, bottom: 0.7, score: 0.95 };
+/** Its middle is a face, where the box tells of one. */
+const portrait = (skin: number[], ground: number) => ({
+  rgb: frameOf(60, 60, (x, y) => (Math.hypot(x - 30, y - 30) < 14 ? skin : Array<number>(3).fill(ground))),
+  ...{ width: 60, height: 60 },
+});
+
 test('only faces that were found get more light than skin in good light, and only in poor light', () => {
-  const size = { width: 60, height: 60 };
-  const box = { left: 0.3, top: 0.3, right: 0.7, bottom: 0.7, score: 0.95 };
-  const isInside = (x: number, y: number) => Math.hypot(x - 30, y - 30) < 14;
   const lighter = (skin: number[], ground: number, faces: (typeof box)[]) => {
-    const rgb = frameOf(60, 60, (x, y) => (isInside(x, y) ? skin : Array<number>(3).fill(ground)));
-    const finished = finishTable(Float32Array.from(skin), finishFor({ rgb, ...size }, faces));
+    const finished = finishTable(Float32Array.from(skin), finishFor(portrait(skin, ground), faces));
     return jpegLuma(finished[0], finished[1], finished[2]) - jpegLuma(skin[0], skin[1], skin[2]);
   };
   const [dim, fair] = [
@@ -280,11 +283,7 @@ test('only faces that were found get more light than skin in good light, and onl
 });
 
 test('red cheeks get no redder, and the bright parts of a face hardly lighter', () => {
-  const rgb = frameOf(60, 60, (x, y) =>
-    Math.hypot(x - 30, y - 30) < 14 ? [0.76, 0.57, 0.49] : [0.2, 0.2, 0.2],
-  );
-  const box = { left: 0.3, top: 0.3, right: 0.7, bottom: 0.7, score: 0.95 };
-  const finish = finishFor({ rgb, width: 60, height: 60 }, [box]);
+  const finish = finishFor(portrait([0.76, 0.57, 0.49], 0.2), [box]);
   const [cheek, brow] = [
     [0.74, 0.46, 0.42],
     [0.9, 0.74, 0.66],
@@ -295,11 +294,8 @@ test('red cheeks get no redder, and the bright parts of a face hardly lighter', 
 });
 
 test('faces that are red from a flash get a natural colour, others keep theirs, and bright ones their light', () => {
-  const box = { left: 0.3, top: 0.3, right: 0.7, bottom: 0.7, score: 0.95 };
-  const finished = (skin: number[]) => {
-    const rgb = frameOf(60, 60, (x, y) => (Math.hypot(x - 30, y - 30) < 14 ? skin : [0.3, 0.3, 0.3]));
-    return finishTable(Float32Array.from(skin), finishFor({ rgb, width: 60, height: 60 }, [box]));
-  };
+  const finished = (skin: number[]) =>
+    finishTable(Float32Array.from(skin), finishFor(portrait(skin, 0.3), [box]));
   const hueOf = ([r, g, b]: ArrayLike<number> & Iterable<number>) => (60 * (g - b)) / (r - b);
   const [red, natural, bright] = [
     [0.82, 0.59, 0.57],
