@@ -147,14 +147,21 @@ describe('a good portrait', async () => {
     Array.from({ length: rgb.length / 3 }, (_, i) => jpegLuma(rgb[3 * i], rgb[3 * i + 1], rgb[3 * i + 2]));
   const light = (rgb: Float32Array) => mean(lumas(rgb));
 
+  const pale = good.map((value, i) => (value + lumas(good.subarray(i - (i % 3), i - (i % 3) + 3))[0]) / 2);
   const depth = (rgb: Float32Array) => -lumas(rgb).sort((a, b) => a - b)[Math.floor(rgb.length / 60)];
+  const colour = (rgb: Float32Array) => {
+    const grey = lumas(rgb);
+    return mean(rgb.map((value, i) => Math.abs(value - grey[Math.floor(i / 3)])));
+  };
   const cheek = 3 * (Math.floor(0.24 * height) * width + Math.floor(0.43 * width));
   const skinLight = (rgb: Float32Array) => light(rgb.subarray(cheek, cheek + 3 * 8));
 
   test.each<[string, Float32Array, (rgb: Float32Array) => number, number]>([
     ['light', good, light, 0.01],
     ['depth under a veil', good.map((value) => 0.08 + 0.87 * value), depth, 0.008],
-    ['light on its skin, unless that is bright', lit(-0.5), skinLight, 0.02],
+    ['colour when it is pale', pale, colour, 0.002],
+    ['light on its skin', lit(-0.5), skinLight, 0.02],
+    ['less of it where that is bright', good, skinLight, 0.01],
   ])('gets %s', async (_, photo, measure, more) => {
     expect(measure(await finish(photo)) - measure(photo)).toBeGreaterThan(more);
   });
