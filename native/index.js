@@ -49,32 +49,41 @@ const CORRECTION_RANGE = 1;
 
 export const correctionBetween = async (before, after, width, height, mask) => ({
   data: await engine.correctionBetween(before, after, width, height, mask, CORRECTION_RANGE),
-  ...{ range: CORRECTION_RANGE, width, height },
+  range: CORRECTION_RANGE,
+  width,
+  height,
   area: { left: 0, top: 0, right: 1, bottom: 1 },
 });
 
 export const refineMask = async (rgb, width, height, mask, likelihoodReach) => ({
   data: await engine.refineMask(rgb, width, height, mask, likelihoodReach),
-  ...{ width, height },
+  width,
+  height,
 });
 
 export const seeThrough = async (rgb, width, height, sky, before) => ({
   data: await engine.seeThrough(rgb, width, height, sky, before),
-  ...{ width, height },
+  width,
+  height,
 });
 
 export const cutOutPeople = async (rgb, width, height, parts) => ({
   data: await engine.cutOutPeople(rgb, width, height, parts),
-  ...{ width, height },
+  width,
+  height,
 });
 
 /** From the cells that the engine filled, which lie in whole pixels of a frame. */
 const correctionOf = (data, { area, columns, rows, range = CORRECTION_RANGE }, width, height) => ({
   data,
-  ...{ range, width: columns, height: rows },
+  range,
+  width: columns,
+  height: rows,
   area: {
-    ...{ left: area.x / width, top: area.y / height },
-    ...{ right: (area.x + area.width) / width, bottom: (area.y + area.height) / height },
+    left: area.x / width,
+    top: area.y / height,
+    right: (area.x + area.width) / width,
+    bottom: (area.y + area.height) / height,
   },
 });
 

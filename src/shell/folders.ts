@@ -10,7 +10,9 @@ export function findFolders(name: string): ShellFolders {
   const temp = tmpdir();
   const own = process.env.PELLUX_DATA_DIR;
   return {
-    ...{ temp, pictures: join(home, 'Pictures'), downloads: join(home, 'Downloads') },
+    temp,
+    pictures: join(home, 'Pictures'),
+    downloads: join(home, 'Downloads'),
     ...(process.platform === 'win32' ? windowsUserFolders(temp) : linuxUserFolders(home)),
     ...(own && { pictures: join(own, 'Pictures') }),
     ...applicationFolders(name),

@@ -196,8 +196,5 @@ export async function runAutoColorOnRgb(
 /** The edit that it proposes beside the table, which sets the black point as well. */
 export function autoColorParams({ decision }: Pick<AutoColor, 'decision'>): AutoColorParams {
   const { hslBandSaturation, hslBandLightness, bandIndex, coverage, strength } = decision;
-  return {
-    ...defaultProcessParams(),
-    ...{ hslBandSaturation, hslBandLightness, bandIndex, coverage, strength },
-  };
+  return { ...defaultProcessParams(), hslBandSaturation, hslBandLightness, bandIndex, coverage, strength };
 }

@@ -100,7 +100,8 @@ export function facePatches(
     const x = clamp(Math.floor(bounds.left), 0, frame.width);
     const y = clamp(Math.floor(bounds.top), 0, frame.height);
     const area = {
-      ...{ x, y },
+      x,
+      y,
       width: clamp(Math.ceil(bounds.right), x, frame.width) - x,
       height: clamp(Math.ceil(bounds.bottom), y, frame.height) - y,
     };
@@ -110,7 +111,12 @@ export function facePatches(
     const rows = Math.round(area.height * scale);
     const cell = (point: Point) => [(point.x - x) * scale, (point.y - y) * scale];
     return {
-      ...{ area, columns, rows, skin, face: face.width * scale, range: RANGES[tool] },
+      area,
+      columns,
+      rows,
+      skin,
+      face: face.width * scale,
+      range: RANGES[tool],
       marks: Float32Array.from(
         [...marksOf(tool, face), ...marksOfOthers(tool, face, faces)].flatMap(([from, to, core, reach]) => [
           ...cell(from),
@@ -179,8 +185,10 @@ function boundsOfFace({ left, top, right, bottom, eyes, chin }: FaceSketch, with
   const margin = MARGIN * Math.max(right - left, bottom - top);
   const crown = between(chin, middleOf(eyes), withForehead ? 2 : 1);
   return {
-    ...{ left: Math.min(left, crown.x) - margin, top: Math.min(top, crown.y) - margin },
-    ...{ right: Math.max(right, crown.x) + margin, bottom: Math.max(bottom, crown.y) + margin },
+    left: Math.min(left, crown.x) - margin,
+    top: Math.min(top, crown.y) - margin,
+    right: Math.max(right, crown.x) + margin,
+    bottom: Math.max(bottom, crown.y) + margin,
   };
 }
 
@@ -193,8 +201,5 @@ function boundsOfNeck({ chin, eyes, width }: FaceSketch) {
   const length = distance(brow, chin) || 1;
   const centre = between(brow, chin, 1 + (0.45 * width) / length);
   const half = 0.8 * width;
-  return {
-    ...{ left: centre.x - half, right: centre.x + half },
-    ...{ top: centre.y - half, bottom: centre.y + half },
-  };
+  return { left: centre.x - half, right: centre.x + half, top: centre.y - half, bottom: centre.y + half };
 }

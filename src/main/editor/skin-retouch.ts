@@ -181,8 +181,12 @@ function planByFaces(skin: SkinAlphaGridLike, faces: readonly FaceBox[], frame: 
     const rows = tile(top, bottom, PATCH / scale, OVERLAP / scale, frame.height);
     return rows.flatMap((row) =>
       columns.map((column) => ({
-        ...{ x: column.start, y: row.start, width: column.length, height: row.length },
-        ...{ scale, group },
+        x: column.start,
+        y: row.start,
+        width: column.length,
+        height: row.length,
+        scale,
+        group,
       })),
     );
   });
@@ -286,7 +290,8 @@ async function findEvenSkin(
 
 async function view({ rgb, width, height }: RgbFrame, { x, y, scale, ...size }: Patch): Promise<RgbFrame> {
   const part = await framePicture(rgb, width, height, {
-    ...{ frameWidth: size.width, frameHeight: size.height },
+    frameWidth: size.width,
+    frameHeight: size.height,
     toFrame: translation(-x, -y),
   });
   const seen = { width: Math.round(size.width * scale), height: Math.round(size.height * scale) };

@@ -73,6 +73,13 @@ function repeatDrop(event: DragEvent, files: File[]): DragEvent {
     cancelable: true,
     composed: true,
     dataTransfer,
-    ...{ clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey },
+    clientX,
+    clientY,
+    screenX,
+    screenY,
+    ctrlKey,
+    shiftKey,
+    altKey,
+    metaKey,
   });
 }

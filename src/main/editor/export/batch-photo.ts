@@ -50,7 +50,9 @@ export async function prepareBatchPhoto(
     Object.assign(rawDecode, { wbTemperature, wbTint });
   }
   const { source, findings, small } = await openForEdit(openSource, {
-    ...{ sourcePath, edit, rawDecode },
+    sourcePath,
+    edit,
+    rawDecode,
     params: plan.params ?? {},
     rotation: plan.geometry?.rotation,
   });

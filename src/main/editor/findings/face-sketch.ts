@@ -37,8 +37,10 @@ export function sketchOfMesh(face: FaceGeom, photo: Size): FaceSketch {
   const at = (...indices: number[]) => meshPoints(face, photo, indices);
   const [mouth, other] = at(...MOUTH);
   return {
-    ...{ left: x0 * photo.width, right: x1 * photo.width },
-    ...{ top: y0 * photo.height, bottom: y1 * photo.height },
+    left: x0 * photo.width,
+    right: x1 * photo.width,
+    top: y0 * photo.height,
+    bottom: y1 * photo.height,
     width: (x1 - x0) * photo.width,
     eyes: EYES.map((indices) => {
       const [outer, inner, below] = at(...indices);
@@ -76,8 +78,10 @@ export function sketchOfBox({ landmarks, ...box }: FaceBox, photo: Size): FaceSk
     y: from.y + unit * (along * y - across * x),
   });
   return {
-    ...{ left: box.left * photo.width, right: box.right * photo.width },
-    ...{ top: box.top * photo.height, bottom: box.bottom * photo.height },
+    left: box.left * photo.width,
+    right: box.right * photo.width,
+    top: box.top * photo.height,
+    bottom: box.bottom * photo.height,
     width: 2 * unit,
     eyes: [right, left].map((eye) => ({
       outer: move(eye, -0.22, 0),

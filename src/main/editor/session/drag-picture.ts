@@ -51,7 +51,8 @@ function wholePixels(part: Rect, picture: Size): Rect {
   return {
     x: clamp(Math.floor(part.x), 0, picture.width - width),
     y: clamp(Math.floor(part.y), 0, picture.height - height),
-    ...{ width, height },
+    width,
+    height,
   };
 }
 

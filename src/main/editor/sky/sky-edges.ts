@@ -37,7 +37,11 @@ export function oddsByColour(
   const around = people && hair && besidePeople(frame, people, hair);
   const looks = learnLooks(frame, colours, odds, around?.beside);
   const sight: Sight = {
-    ...{ width: frame.width, height: frame.height, colours, odds, ...looks },
+    width: frame.width,
+    height: frame.height,
+    colours,
+    odds,
+    ...looks,
     found: new Float32Array(odds.length),
     alike: new Uint8Array(odds.length),
   };

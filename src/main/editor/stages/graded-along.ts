@@ -101,7 +101,8 @@ const SKIN: RgbFrame = {
     ...[0.68, 0.5, 0.41, 0.68, 0.45, 0.39],
     ...[0.86, 0.7, 0.62, 0.86, 0.65, 0.59],
   ),
-  ...{ width: 6, height: 1 },
+  width: 6,
+  height: 1,
 };
 const EVERYWHERE = { data: Float32Array.of(1), width: 1, height: 1 };
 
