@@ -23,6 +23,9 @@ const workers = readdirSync(join(root, 'src/main'), { recursive: true })
   .filter((path) => path.endsWith('-worker.ts'))
   .map((path) => [basename(path, '.ts'), join(root, 'src/main', path)]);
 
+/** On a busy machine every build is slow. */
+const checks = { bundlerTimings: false };
+
 const modules = { format: 'es', chunkFileNames: 'chunks/[name].js' };
 
 const main = build({
@@ -35,6 +38,7 @@ const main = build({
     minify: false,
     sourcemap: true,
     rollupOptions: {
+      checks,
       input: { index: join(root, 'src/main/boot.ts'), ...Object.fromEntries(workers) },
       external: [/^#pellux-native$/],
       output: { ...modules, entryFileNames: '[name].js' },
@@ -52,7 +56,7 @@ const albumService = build({
     ssr: join(root, 'src/album-service/index.ts'),
     minify: false,
     sourcemap: true,
-    rollupOptions: { output: { ...modules, entryFileNames: 'index.js' } },
+    rollupOptions: { checks, output: { ...modules, entryFileNames: 'index.js' } },
   },
 });
 
@@ -68,6 +72,7 @@ const preload = build({
       name: 'bridge',
       fileName: () => 'index.js',
     },
+    rollupOptions: { checks },
   },
 });
 
