@@ -6,10 +6,11 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { ShellPage } from '../../src/shell/page/port';
 import type { MessageToTest } from '../../src/shell/test-driver';
 import { killChild, launchApp, removeDataDir, type LaunchedApp } from '../support/app';
+import { processesOf } from '../support/processes';
 import { buildShellPage } from '../support/shell-page/build';
 
 /** The test page's preload script shows it to the page. */
@@ -270,7 +271,7 @@ describe('what the page stored', () => {
     await expect.poll(file).toContain(Buffer.from('二').toString('base64'));
     const browser = await browserProcess(app);
     await app.kill();
-    await vi.waitFor(() => expect(() => process.kill(browser, 0)).toThrow('ESRCH'));
+    await expect.poll(() => processesOf(browser)).toEqual([]);
 
     app = await launchApp({ entry, dataDir });
     await expect.poll(() => stored(app)).toEqual(['二', '二', 'ready 2']);
