@@ -58,7 +58,7 @@ const writes = [
   ['fs/promises', ['writeFile'], WRITE],
 ];
 
-const ACTIONS_ALONE = 'Screens change a store by its actions.';
+const ACTIONS_ALONE = "Screens change the editor's store by its actions.";
 
 export default ts.config(
   { ignores: ['out', 'native/build', 'dist', '.cache', 'resources'] },

@@ -17,12 +17,17 @@ interface Step {
   then?: string;
 }
 
+const BESIDE =
+  'A release also needs "npm test", "npm run pack", and its maker\'s settings in src/shared/product-settings.ts.';
+
 export const usage = {
   text: `Usage: npm run release:check
-Runs all that a release needs, and names what can't be run on this machine.`,
+Runs format, lint, types and unit tests, compares pictures with the committed ones, tries the face reshape, the sky model
+and the Windows package in Wine, and names what can't be run on this machine.
+${BESIDE}`,
 };
 
-/** All that a release needs, in one go; what can't be run on this machine is told as not run. */
+/** In one go; what can't be run on this machine is told as not run. */
 export async function run() {
   const portraits = assessPrivateReshapeEval(loadGoldManifest(), process.env);
   const preview = resolve(evalRoot(), 'preview');
@@ -66,7 +71,7 @@ export async function run() {
     return `${step.name.padEnd(28)}${outcome}  ${seconds(began)}`;
   });
   if (portraits.status === 'failed') process.exitCode = 1;
-  console.log(`\n=== Release check, ${seconds(start)} ===\n${lines.join('\n')}`);
+  console.log(`\n=== Release check, ${seconds(start)} ===\n${lines.join('\n')}\n\n${BESIDE}`);
 }
 
 function outcomeOf({ commands, lacks, then }: Step): string {
