@@ -26,6 +26,7 @@ export { default as UiTextField } from './UiTextField.vue';
 
 export { askConfirm, type Question } from './confirm';
 export { loadFonts } from './fonts';
+export type { IconName } from './glyphs';
 export { setLook, type Look } from './look';
 export type { MenuItem } from './menu';
 export { showToast, type ToastOptions } from '../lib/toast';
