@@ -120,6 +120,19 @@ describe('an import', () => {
     }
   });
 
+  test('of a burst that was moved and numbered anew gives each frame its own edit', async () => {
+    const place = (folder: string, first: number, count: number) => {
+      for (let i = 0; i < count; i++) page.disk.set(`${folder}/${first + i}.RW2`, 100 * i);
+    };
+    place('/burst', 1, 4);
+    await useWorkspaceStore().createProjectFromPath('/burst');
+    const ids = useLibraryStore().photos.map(({ id }) => id);
+    page.disk.clear();
+    place('/party', 2, 3);
+    await useWorkspaceStore().createProjectFromPath('/party');
+    expect(useLibraryStore().photos.map(({ id }) => id)).toEqual(ids.slice(0, 3));
+  });
+
   test('of the same folder twice at once makes one project', async () => {
     const workspace = useWorkspaceStore();
     await Promise.all(['/shoot', '/shoot'].map((folder) => workspace.createProjectFromPath(folder)));
