@@ -250,3 +250,38 @@ test('a new start finds the order, the marks, the edits and the presets', async 
   }
   await preset.waitFor({ state: 'detached' });
 });
+
+test('a sync can be called off while its photo still opens; once it runs, its dialog stays', async () => {
+  await page.evaluate(() => {
+    const { openPreview, keepSync } = api.editor;
+    const until = (event: string) => new Promise((resolve) => window.addEventListener(event, resolve));
+    const [opened, kept] = ['test:open', 'test:keep'].map(until);
+    api.editor.openPreview = (...photo) => opened.then(() => openPreview(...photo));
+    api.editor.keepSync = (sync) => kept.then(() => keepSync(sync));
+  });
+  const tell = (event: string) => page.evaluate((name) => window.dispatchEvent(new Event(name)), event);
+  const dialog = page.getByRole('dialog', { name: '同步到选中图片' });
+  const startSync = async () => {
+    await page.keyboard.press('Control+Shift+c');
+    await dialog.getByRole('button', { name: '同步到选中' }).click();
+  };
+  await page.getByRole('button', { name: '全选' }).click();
+  await cell('e').click();
+  await page.getByText('正在切换到 e.jpg').first().waitFor();
+  await field('曝光').fill('50');
+  await field('曝光').press('Enter');
+  await startSync();
+  await page.keyboard.press('Escape');
+  await dialog.waitFor({ state: 'detached' });
+  await tell('test:open');
+  await expect.poll(() => valueOf('曝光')).toBe(0.5);
+  expect(await page.getByText('已同步').count()).toBe(0);
+
+  await startSync();
+  await dialog.getByRole('button', { name: '取消', disabled: true }).waitFor();
+  await page.keyboard.press('Escape');
+  expect(await dialog.getAttribute('data-state')).toBe('open');
+  await tell('test:keep');
+  await page.getByText('已同步').first().waitFor();
+  await dialog.waitFor({ state: 'detached' });
+});
