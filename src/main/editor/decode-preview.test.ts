@@ -47,6 +47,15 @@ function distance({ rgb }: { rgb: Float32Array }, picture: Uint8Array) {
   return rgb.reduce((sum, value, i) => sum + Math.abs(value * 255 - picture[i]), 0) / rgb.length;
 }
 
+async function heicThatClaims(width: number, height: number) {
+  const heic = await readFile('tests/fixtures/turned-p3.heic');
+  for (let at = heic.indexOf('ispe'); at > 0; at = heic.indexOf('ispe', at + 1)) {
+    heic.writeUInt32BE(width, at + 8);
+    heic.writeUInt32BE(height, at + 12);
+  }
+  return heic;
+}
+
 describe('photos', () => {
   test.each<[string, () => Sharp, number[]]>([
     ['a.png', () => flat(8, 8, '#3366cc').png(), [51, 102, 204]],
@@ -125,6 +134,9 @@ describe('photos', () => {
     expect(Math.max(red[1], red[2])).toBeLessThan(25);
     expect(blue[2]).toBeGreaterThan(200);
     expect(await sourceSizeOfFile(path, { width: 0, height: 0 })).toEqual({ width: 48, height: 64 });
+    await writeFile(at('panorama.heic'), await heicThatClaims(20_000, 4000));
+    const panorama = await sourceSizeOfFile(at('panorama.heic'), { width: 0, height: 0 });
+    expect(panorama).toEqual({ width: 4000, height: 20_000 });
   });
 
   test.each([
@@ -182,6 +194,7 @@ describe('a file that is no sound photo is refused', () => {
         return png;
       },
     ],
+    ['huge.heic', () => heicThatClaims(30_000, 30_000)],
   ])('%s', async (name, content) => {
     await writeFile(at(name), await content());
     await expect(decodePreviewSource(at(name))).rejects.toThrow('文件已损坏');
