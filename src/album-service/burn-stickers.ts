@@ -1,5 +1,6 @@
 import type { OverlayOptions } from 'sharp';
 import type { AlbumDecorationItem } from '#shared/album-decoration-types';
+import { DOTS_PER_INCH } from '#shared/export-types';
 import { resolveDecorationEditorRect } from '#shared/decoration-placement';
 import type { ServiceFiles } from './files';
 import { loadSharp, READ_OPTIONS } from './load-sharp';
@@ -27,8 +28,9 @@ export function stickerBurner(stickers: readonly AlbumDecorationItem[], pathOf: 
     const { overlays } = laidOut;
     const burnt = sharp(photo, READ_OPTIONS).autoOrient().composite(overlays).keepExif().keepXmp();
     if (format === 'png') return burnt.png();
-    if (format === 'webp') return burnt.webp({ quality: 95 });
-    if (format === 'tiff') return burnt.tiff({ compression: 'lzw' });
+    // The codec library keeps the density of the others alone.
+    if (format === 'webp') return burnt.withDensity(DOTS_PER_INCH).webp({ quality: 95 });
+    if (format === 'tiff') return burnt.withDensity(DOTS_PER_INCH).tiff({ compression: 'lzw' });
     return burnt.withIccProfile('srgb').jpeg({ quality: 95, chromaSubsampling });
   };
 }

@@ -12,6 +12,9 @@ export const EXPORT_FORMAT_OPTIONS = [
 ] as const;
 export type ExportImageFormat = (typeof EXPORT_FORMAT_OPTIONS)[number]['id'];
 
+/** As for print: layout programs place a photo in the size that follows from it. */
+export const DOTS_PER_INCH = 300;
+
 /** The export of the photo that is open in the editor. */
 export interface ExportImageRequest {
   params: ProcessParams;

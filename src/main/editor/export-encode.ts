@@ -1,7 +1,7 @@
 import sharp from 'sharp';
 import { clamp } from '#shared/clamp';
 import { EXPORT_JPEG_CHROMA_SUBSAMPLING, EXPORT_JPEG_PROGRESSIVE } from '#shared/export-jpeg-contract';
-import type { ExportImageFormat } from '#shared/export-types';
+import { DOTS_PER_INCH, type ExportImageFormat } from '#shared/export-types';
 import type { FullResFrame } from '#shared/pixel-frames';
 import { replaceUserFile } from '#shell/replace-file';
 
@@ -40,9 +40,9 @@ export async function encodeFrame(
   const picture = plain.withIccProfile('srgb');
   switch (format) {
     case 'png':
-      return picture.png().toBuffer();
+      return picture.withDensity(DOTS_PER_INCH).png().toBuffer();
     case 'tiff':
-      return picture.tiff({ quality, compression: 'jpeg' }).toBuffer();
+      return picture.withDensity(DOTS_PER_INCH).tiff({ quality, compression: 'jpeg' }).toBuffer();
     case 'webp':
       return picture.webp({ quality, effort: 2 }).toBuffer();
   }

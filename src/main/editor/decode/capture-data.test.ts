@@ -58,8 +58,10 @@ test('what a photo tells of its origin survives every format, but for its orient
   let file = photo;
   for (const format of ['tiff', 'webp', 'png', 'jpeg'] as const) {
     file = await exported(file, format);
-    const { width, height, orientation = 1, hasProfile } = await sharp(file).metadata();
+    const { width, height, orientation = 1, hasProfile, density } = await sharp(file).metadata();
     expect([format, width, height, orientation, hasProfile]).toEqual([format, 8, 6, 1, true]);
+    // Of a WebP, the codec library doesn't tell it.
+    expect(density).toBe(format === 'webp' ? undefined : 300);
     expect((await readFile(file)).includes(PLACE), 'where it was taken').toBe(false);
     // Other readers must get through the file's end as well.
     expect((await sharp(file, { failOn: 'warning' }).raw().toBuffer()).length).toBe(8 * 6 * 3);
@@ -120,7 +122,7 @@ test('RAW files tell it as well; a photo without any gets none', async () => {
 
   const plain = join(folder, 'plain.png');
   await sharp(frame.pixels, { raw: { width: 8, height: 6, channels: 4 } }).toFile(plain);
-  expect((await sharp(await exported(plain, 'jpeg')).metadata()).exif).toBeUndefined();
+  expect(await readCaptureData(await exported(plain, 'jpeg'))).toBeNull();
   // Gone meanwhile: the picture itself is safe.
   expect((await sharp(await exported(join(folder, 'gone.jpg'), 'jpeg')).metadata()).width).toBe(8);
 });

@@ -1,5 +1,5 @@
 import { crc32 } from 'node:zlib';
-import type { ExportImageFormat } from '#shared/export-types';
+import { DOTS_PER_INCH, type ExportImageFormat } from '#shared/export-types';
 import type { Size } from '#shared/rect';
 import { EXIF_DIRECTORY, type CaptureData } from '../decode/capture-data';
 import { longEntry, writeDirectory, type ExifEntry } from '../decode/exif-directories';
@@ -13,9 +13,17 @@ const short = (tag: number, value: number): ExifEntry => ({
 /** The pixels are turned already. */
 const UPRIGHT = short(0x0112, 1);
 const SRGB = short(0xa001, 1);
+const dotsPerInch = (tag: number): ExifEntry => ({
+  tag,
+  type: 5,
+  count: 1,
+  value: Buffer.concat([longEntry(tag, DOTS_PER_INCH).value, longEntry(tag, 1).value]),
+});
+/** Across, down, and in inches. */
+const DENSITY = [dotsPerInch(0x011a), dotsPerInch(0x011b), short(0x0128, 2)];
 const EXIF_VERSION: ExifEntry = { tag: 0x9000, type: 7, count: 4, value: Buffer.from('0232') };
 
-/** An exported file's content with what is known of the photo's origin. */
+/** An exported file's content with its density, and what is known of the photo's origin. */
 export function embedCaptureData(
   file: Buffer,
   format: ExportImageFormat,
@@ -30,7 +38,7 @@ export function embedCaptureData(
 }
 
 /** To stand at this position, `main` being that of the directory that leads to the others. */
-function directories({ main, exif }: CaptureData, size: Size, position: number, own: ExifEntry[] = []) {
+function directories({ main, exif }: CaptureData, size: Size, position: number, own = DENSITY) {
   const picture = [EXIF_VERSION, SRGB, longEntry(0xa002, size.width), longEntry(0xa003, size.height)];
   const below = writeDirectory([...exif, ...picture], position);
   const end = position + below.length;
@@ -47,11 +55,13 @@ const INTO: Record<Exclude<ExportImageFormat, 'tiff'>, (file: Buffer, exif: Buff
     return Buffer.concat([file.subarray(0, at), marker, exif, file.subarray(at)]);
   },
   png(file, exif) {
-    const headerEnd = 33;
+    // In the place of the codec library's own.
+    const start = file.indexOf('eXIf') - 4;
+    const end = start + 12 + file.readUInt32BE(start);
     const chunk = Buffer.concat([Buffer.alloc(4), Buffer.from('eXIf'), exif, Buffer.alloc(4)]);
     chunk.writeUInt32BE(exif.length);
     chunk.writeUInt32BE(crc32(chunk.subarray(4, -4)), chunk.length - 4);
-    return Buffer.concat([file.subarray(0, headerEnd), chunk, file.subarray(headerEnd)]);
+    return Buffer.concat([file.subarray(0, start), chunk, file.subarray(end)]);
   },
   webp(file, exif) {
     const chunk = Buffer.from('EXIF\0\0\0\0');

@@ -39,10 +39,13 @@ export async function encodePhoto(
     console.warn(`[export] no capture data of ${sourcePath}:`, error);
     return null;
   });
-  const encode = async () => {
-    const file = await encodeFrame(frame, options);
-    return captureData ? embedCaptureData(file, options.format, frame, captureData) : file;
-  };
+  const encode = async () =>
+    embedCaptureData(
+      await encodeFrame(frame, options),
+      options.format,
+      frame,
+      captureData ?? { main: [], exif: [] },
+    );
   if (!stamp) return { content: await encode() };
   const clean = alsoExportClean ? await encode() : undefined;
   await stamp(frame);
