@@ -72,6 +72,8 @@ export const settingsToBrowseDraft = ({ albumId: _, ...settings }: AlbumViewSett
 
 const isEqual = <Draft extends object>(a: Draft, b: Draft) =>
   (Object.keys(a) as (keyof Draft)[]).every((key) => a[key] === b[key]);
+export const draftsEqual = isEqual<AlbumDetailDraft>;
+export const browseEqual = isEqual<AlbumBrowseDraft>;
 
 function changesOf<Draft extends object>(draft: Draft, baseline: Draft): Partial<Draft> {
   const own = (Object.keys(draft) as (keyof Draft)[]).filter((key) => draft[key] !== baseline[key]);
@@ -137,7 +139,7 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
 
   const invitationCode = computed(() => detail.value?.invitationCode ?? '');
   const isDirty = computed(
-    () => !isEqual(draft.value, baseline.value) || !isEqual(browseDraft.value, browseBaseline.value),
+    () => !draftsEqual(draft.value, baseline.value) || !browseEqual(browseDraft.value, browseBaseline.value),
   );
   const saveLabel = computed(() => {
     if (saveStatus.value === 'saving') return '保存中…';
@@ -225,20 +227,19 @@ export const useAlbumWorkbenchStore = defineStore('album-workbench', () => {
   /** As it is now; null when there is nothing to send. */
   function currentSave() {
     if (albumId.value === null || !detail.value) return null;
-    const sent = onItsWay?.epoch === epoch ? onItsWay : undefined;
-    const differs = <Draft extends object>(now: Draft, ...others: (Draft | undefined)[]) =>
-      others.some((other) => other && !isEqual(now, other));
+    const stored = { draft: baseline.value, browseDraft: browseBaseline.value };
+    const sent = onItsWay?.epoch === epoch ? onItsWay : stored;
     return {
       epoch,
       place,
       albumId: albumId.value,
       detail: detail.value,
       draft: draft.value,
-      isDetailDirty: differs(draft.value, baseline.value, sent?.draft),
+      isDetailDirty: [stored, sent].some((each) => !draftsEqual(draft.value, each.draft)),
       baseline: baseline.value,
       browseDraft: browseDraft.value,
       browseBaseline: browseBaseline.value,
-      isBrowseDirty: differs(browseDraft.value, browseBaseline.value, sent?.browseDraft),
+      isBrowseDirty: [stored, sent].some((each) => !browseEqual(browseDraft.value, each.browseDraft)),
     };
   }
   type Save = NonNullable<ReturnType<typeof currentSave>>;
