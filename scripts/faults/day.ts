@@ -87,7 +87,7 @@ const TOOLS: readonly Tool[] = [
   sliderOf(['人像美化'], '磨皮', '磨皮强度'),
   sliderOf(['人像美化'], '全身美白', '全身美白'),
   sliderOf(['人像美化'], '脸型', '瘦脸'),
-  sliderOf(['人像美化'], null, '祛细褶皱'),
+  sliderOf(['人像美化'], '衣物美化', '祛细褶皱'),
   sliderOf(['图像美化', '背景清理'], null, '光影均匀'),
   {
     name: 'stars',
