@@ -24,3 +24,19 @@ test('thumbnails of a drive that has fallen silent give way to those of others',
   expect(read).toHaveBeenCalledTimes(THUMB_MAX_CONCURRENT);
   vi.useRealTimers();
 });
+
+test.each([
+  ['at once', 0, 1],
+  ['late', 5000, 3],
+])('thumbnails whose drives answer %s hold their places until they are drawn', async (_, readMs, shares) => {
+  vi.useFakeTimers();
+  const work = vi.fn(async (onRead: () => void) => {
+    setTimeout(onRead, readMs);
+    await new Promise((resolve) => setTimeout(resolve, 60_000));
+  });
+  for (let i = 0; i < 5 * THUMB_MAX_CONCURRENT; i++) void runInThumbQueue(work, i, `${i % 5}`);
+  await vi.advanceTimersByTimeAsync(50_000);
+  expect(work).toHaveBeenCalledTimes(shares * THUMB_MAX_CONCURRENT);
+  await vi.runAllTimersAsync();
+  vi.useRealTimers();
+});

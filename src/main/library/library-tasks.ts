@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises';
+import type { TaskCall } from '../worker-process';
 
 /**
  * What runs in processes of its own: it may wait long for a drive, or be brought down by a damaged photo.
@@ -16,6 +17,9 @@ export const libraryTasks = {
     (await import('./trim-folder')).trimFolder(folder, maxBytes),
   /** A network drive may take minutes to answer: no thread of the main process waits for it. */
   modifiedAt: async (path: string) => (await stat(path)).mtimeMs,
-  renderThumbnail: async (path: string, longEdge: number, quality: number) =>
-    (await import('./render-thumbnail')).renderThumbnail(path, longEdge, quality),
+  /** Reports once it has read the file. */
+  async renderThumbnail(this: TaskCall, path: string, longEdge: number, quality: number) {
+    const { renderThumbnail } = await import('./render-thumbnail');
+    return renderThumbnail(path, longEdge, quality, () => this.report(null));
+  },
 };

@@ -32,8 +32,11 @@ function count(drive: string, change: number) {
 }
 const mayStart = ({ drive }: Waiting) => (onDrives.get(drive) ?? 0) < THUMB_MAX_CONCURRENT;
 
-/** Settles as the work does, or rejects when newer requests have taken its place. */
-export function runInThumbQueue<T>(work: () => Promise<T>, priority: number, drive = '') {
+/**
+ * Settles as the work does, or rejects when newer requests have taken its place. The work tells when it has read its
+ * file: what it still does is the processor's.
+ */
+export function runInThumbQueue<T>(work: (onRead: () => void) => Promise<T>, priority: number, drive = '') {
   const entry: Waiting = { priority, drive, start: () => {}, drop: () => {} };
   const result = new Promise<T>((resolve, reject) => {
     entry.start = () => {
@@ -46,7 +49,13 @@ export function runInThumbQueue<T>(work: () => Promise<T>, priority: number, dri
         startNext();
       };
       const silence = setTimeout(makeRoom, SILENT_AFTER_MS).unref();
-      work()
+      const onRead = () => {
+        clearTimeout(silence);
+        // Its drive was only slow, or has woken up.
+        if (!isCounted) running++;
+        isCounted = true;
+      };
+      work(onRead)
         .then(resolve, reject)
         .finally(() => {
           clearTimeout(silence);

@@ -1,8 +1,8 @@
 import { mkdtemp, readdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import sharp from 'sharp';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { writeDng } from '../../../tests/support/dng';
 import { PhotoThumbRegistry } from './photo-thumb-registry';
 import { serveThumbnails } from './thumb-protocol';
@@ -14,6 +14,14 @@ import {
   THUMB_MAX_WAITING,
   ThumbQueueOverflowError,
 } from './thumbnails';
+
+const onRead = vi.hoisted(() => vi.fn());
+vi.mock('./thumb-queue', async (importOriginal) => {
+  const queue = await importOriginal<typeof import('./thumb-queue')>();
+  const runInThumbQueue: typeof queue.runInThumbQueue = (work, ...rest) =>
+    queue.runInThumbQueue((tellQueue) => work(() => (onRead(), tellQueue())), ...rest);
+  return { ...queue, runInThumbQueue };
+});
 
 let folder: string;
 let cache: string;
@@ -98,6 +106,19 @@ test('a RAW photo shows upright, whether its camera has left a picture in it or 
   expect(await sizeOf(await getThumbnailPath(cache, 'with', raw, 0))).toEqual([360, 480]);
   await writeDng(raw, { width, height, rgb }, { orientation: 6 });
   expect(await sizeOf(await getThumbnailPath(cache, 'without', raw, 0))).toEqual([360, 480]);
+});
+
+test('the queue hears when a photo of any kind is read, and does not take its decoding for a silent drive', async () => {
+  const rgb = new Uint8Array(3 * 640 * 480);
+  const preview = { jpeg: await picture(640, 480).toBuffer(), width: 640, height: 480 };
+  await writeDng(join(folder, 'with.dng'), { width: 640, height: 480, rgb }, { preview });
+  await writeDng(join(folder, 'without.dng'), { width: 640, height: 480, rgb });
+  const heic = join(import.meta.dirname, '../../../tests/fixtures/turned-p3.heic');
+  for (const path of [source, heic, join(folder, 'with.dng'), join(folder, 'without.dng')]) {
+    onRead.mockClear();
+    await getThumbnailPath(cache, basename(path), path, 0);
+    expect(onRead, path).toHaveBeenCalled();
+  }
 });
 
 test("a photo under a RAW file's name shows like any other", async () => {

@@ -87,7 +87,7 @@ export async function getThumbnailPath(
     shared.raise(priority);
     return shared.result;
   }
-  const make = () => makeThumbnail(path, sourcePath, sourceMtimeMs, longEdge);
+  const make = (onRead: () => void) => makeThumbnail(path, sourcePath, sourceMtimeMs, longEdge, onRead);
   const made = runInThumbQueue(make, priority, driveOf(sourcePath));
   pending.set(path, made);
   try {
@@ -111,10 +111,16 @@ async function isCurrent(path: string, sourceMtimeMs: number, longEdge: number):
   }
 }
 
-async function makeThumbnail(path: string, sourcePath: string, sourceMtimeMs: number, longEdge: number) {
+async function makeThumbnail(
+  path: string,
+  sourcePath: string,
+  sourceMtimeMs: number,
+  longEdge: number,
+  onRead: () => void,
+) {
   const picture =
     (await askSystem(sourcePath, longEdge)) ??
-    (await runThumbnail('renderThumbnail', [sourcePath, longEdge, THUMB_JPEG_QUALITY]));
+    (await runThumbnail('renderThumbnail', [sourcePath, longEdge, THUMB_JPEG_QUALITY], { onReport: onRead }));
   const temporary = join(dirname(path), `${randomUUID()}.tmp`);
   try {
     await mkdir(dirname(path), { recursive: true });

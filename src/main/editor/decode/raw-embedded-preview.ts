@@ -30,11 +30,16 @@ export async function readRawEmbeddedPreview(sourcePath: string): Promise<RawEmb
 
 /**
  * A JPEG of a RAW file for small pictures: the camera's own, or a development of the given long edge where that
- * is missing or smaller. It tells its orientation like any photo does (`autoOrient`).
+ * is missing or smaller, which begins with `readAhead`. It tells its orientation like any photo does (`autoOrient`).
  */
-export async function rawPreviewJpeg(sourcePath: string, longEdge: number): Promise<Buffer> {
+export async function rawPreviewJpeg(
+  sourcePath: string,
+  longEdge: number,
+  readAhead = async (): Promise<void> => {},
+): Promise<Buffer> {
   const embedded = await readRawEmbeddedPreview(sourcePath);
   if (embedded && embedded.longEdge >= longEdge) return embedded.jpeg;
+  await readAhead();
   const { width, height, rgb } = await decodeRawSource(sourcePath, longEdge, 'as_shot', false, 'off', 0, 0);
   return sharp(quantizeUnitIntervalToU8(rgb), { raw: { width, height, channels: 3 } })
     .jpeg({ quality: 90 })
