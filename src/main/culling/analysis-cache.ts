@@ -37,6 +37,8 @@ export interface CullingCacheEntry {
   gates: QualityGates;
   face?: FaceAnalysis;
   faceGates?: FaceGates;
+  /** The page should have looked for bodies, and could not. */
+  lacksBodies?: boolean;
   embedding: { vector: number[]; backend: string };
   aesthetic: AestheticScore;
   /** When the photo was taken, in ms, where its file tells. */
