@@ -29,7 +29,18 @@ export async function packageFiles(target: Target, root = process.cwd()): Promis
     databaseModule(target),
     ...['out/renderer', 'out/preload', 'resources'].flatMap((folder) => filesOf(folder, root)),
   ];
-  return files.filter((path) => path !== 'package.json' && enters(path, target)).sort();
+  return files
+    .filter((path) => path !== 'package.json' && enters(path, target) && !isSecondCopy(path, files))
+    .sort();
+}
+
+/**
+ * npm packages hold no links. Where programs load a library for macOS by one, `lib.1.dylib` to `lib.1.31.1.dylib`, there
+ * are two copies.
+ */
+function isSecondCopy(path: string, files: string[]): boolean {
+  const short = path.replace(/(\.\d+)(\.\d+)+\.dylib$/, '$1.dylib');
+  return short !== path && files.includes(short);
 }
 
 export function enters(path: string, { platform, arch }: Target): boolean {
