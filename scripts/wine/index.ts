@@ -4,7 +4,8 @@ import { pathToFileURL } from 'node:url';
 import { LOAD_ALL } from '../pack/checks';
 import { applicationFolder, packagedPrograms } from '../pack/layout';
 import { linkTree } from '../pack/linux/parts';
-import { assertAllFetched, run as runProgram, step } from '../setup.mjs';
+import { nsis } from '../pack/windows/installer';
+import { assertAllFetched, needSystemPackages, run as runProgram, step } from '../setup.mjs';
 import { checkInstaller } from './installer';
 import { CACHE, HERE, PREFIX, preparePrefix, wine } from './prefix';
 import { startRelay } from './relay';
@@ -82,6 +83,8 @@ function told(report: Report): string[] {
 export async function run(...named: string[]) {
   const appRoot = 'dist/win32-x64/application';
   if (!existsSync(appRoot)) throw new Error('Run "npm run pack -- --win --x64 --dir" first.');
+  const tools = [['wine', '/usr/bin/wine'], ...nsis.tools];
+  await needSystemPackages(tools.map(([name, file]) => [name, () => existsSync(file)]));
   await preparePrefix();
   const node = resolve(packagedPrograms(appRoot, 'win32').node);
 
