@@ -35,6 +35,6 @@ module() (
 # What the compiler's own libraries are in the given folder.
 runtime() {
   for name in libstdc++-6 libgcc_s_seh-1 libgomp-1 libwinpthread-1; do
-    cp "$(find /usr/lib/gcc/$host/*-posix /usr/$host/lib -name "$name.dll" | head -1)" "$1"
+    $host-strip -o "$1/$name.dll" "$(find /usr/lib/gcc/$host/*-posix /usr/$host/lib -name "$name.dll" | head -1)"
   done
 }
