@@ -127,6 +127,8 @@ export async function run(...named: string[]) {
       '--reporter=verbose',
       '--reporter=json',
       `--outputFile.json=Z:${report}`,
+      // Wine takes three times as long, and more on a busy machine.
+      '--testTimeout=1500000',
       others,
       ...tests,
     ];
