@@ -593,6 +593,9 @@ export async function startDay(random: () => number, word: string, endings: Endi
         note(isTold ? 'is closed and started' : 'is told nothing, killed and started');
         await (isTold ? window.app.quit() : window.app.kill());
         await window.start();
+      } else if (isTold) {
+        // What it still tells as not saved would go with the next fault.
+        await window.app.page.getByText('修图保存失败').first().waitFor({ state: 'detached' });
       }
       if (failure && isSame) return [`the work did not go on: ${failure.message}`];
       const time = isSame ? Infinity : began - MAY_BE_LOST_MS;

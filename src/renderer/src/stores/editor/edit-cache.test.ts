@@ -61,6 +61,21 @@ describe('writing', () => {
     expect(editor.syncStatusMessage).toBeNull();
   });
 
+  test('saves what a full disk refused as soon as another edit could be saved', async () => {
+    const { editor, main, files, pass, open } = await startEditor();
+    main.writeFails = () => true;
+    await open(a);
+    editor.setParam('exposure', 0.3);
+    await open(b);
+    await pass(1000);
+    expect(files.has('a')).toBe(false);
+    main.writeFails = () => false;
+    editor.setParam('exposure', 0.4);
+    await pass(1000);
+    expect([files.get('a')?.params.exposure, files.get('b')?.params.exposure]).toEqual([0.3, 0.4]);
+    expect(editor.syncStatusMessage).toBeNull();
+  });
+
   test('keeps the newest steps that fit, however much is painted', async () => {
     const { editor, files, pass, open } = await startEditor();
     await open(a);

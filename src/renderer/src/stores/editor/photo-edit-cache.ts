@@ -25,6 +25,7 @@ const fileWork = createQueues<string>();
 const unreadable = new Set<string>();
 /** By photo, why its last write failed; the newest failure last. */
 const refused = new Map<string, string>();
+let isDiskInTrouble = false;
 
 export const cachedPhotoEdit = (photoId: string) => photoEditCache.get(photoId);
 
@@ -111,9 +112,11 @@ export function persistPhotoEditNow(photoId: string): Promise<boolean> {
       noteWritten(photoId, edit);
       unreadable.delete(photoId);
       withdrawFailure(photoId);
+      retryRefused();
       return true;
     } catch (failure) {
       console.warn('[editor] writePhotoEdit failed:', photoId, failure);
+      isDiskInTrouble = true;
       refused.delete(photoId);
       refused.set(photoId, SAVE_FAILED + failureText(failure, '未知错误'));
       state.syncStatusMessage = editFileTrouble();
@@ -124,6 +127,13 @@ export function persistPhotoEditNow(photoId: string): Promise<boolean> {
       return false;
     }
   });
+}
+
+/** Where one edit could be saved, there is room again: until theirs are, a crash would cost them. */
+function retryRefused() {
+  if (!isDiskInTrouble) return;
+  isDiskInTrouble = false;
+  [...refused.keys()].forEach(persistWhenDue);
 }
 
 function withdrawFailure(photoId: string) {
