@@ -17,13 +17,17 @@ inline float smoothstep(float from, float to, float x) {
   return t * t * (3 - 2 * t);
 }
 
-/** How soft the bounds of a colour are: the mask is half full on them. */
-constexpr float boundWidth = 0.05f, hueWidth = 0.25f;
+/**
+ * How soft the bounds of a colour are: the mask is half full on them. Skies and skins go through them slowly, and all
+ * their noise would show on narrower ones.
+ */
+constexpr float boundWidth = 0.12f, hueWidth = 0.4f;
 
-/** The bounds at 0 and 1 leave nothing out. */
+/** The bounds at 0 and 1 leave nothing out. Between narrow ones the middle is full, and 0 is in no other range. */
 inline float within(float x, float low, float high) {
-  const float above = low <= 0 ? 1 : smoothstep(low - boundWidth, low + boundWidth, x);
-  const float below = high >= 1 ? 1 : 1 - smoothstep(high - boundWidth, high + boundWidth, x);
+  const float width = smaller(boundWidth, (high - low) / 2), lowWidth = smaller(width, low);
+  const float above = low <= 0 ? 1 : smoothstep(low - lowWidth, low + lowWidth, x);
+  const float below = high >= 1 ? 1 : 1 - smoothstep(high - width, high + width, x);
   return above * below;
 }
 
@@ -110,10 +114,11 @@ Pass rangePass(const float* rgb, uint8_t* mask, size_t pixels, const Range& rang
   constexpr size_t block = 1 << 15;
   return {std::max(1, int((pixels + block - 1) / block)), [=](int index) {
             const size_t end = std::min(pixels, (size_t(index) + 1) * block);
+            // No byte written can change a copy: its edges are found once.
+            const Range own = range;
             for (size_t i = size_t(index) * block; i < end; i++) {
               const float* const p = rgb + 3 * i;
-              const auto shareOf = range.byColour ? colourShare : lightShare;
-              const float share = shareOf(range, p[0], p[1], p[2]);
+              const float share = own.byColour ? colourShare(own, p[0], p[1], p[2]) : lightShare(own, p[0], p[1], p[2]);
               mask[i] = uint8_t(255 * share + 0.5f);
             }
           }};

@@ -291,6 +291,40 @@ test('the skin of a face fades into that of ears and neck, and is whole up to al
   expect(atChin(0.15)).toEqual([0, 1, 1, 1]);
 });
 
+/** Of full brightness. */
+const reds = (...saturations: number[]) => saturations.flatMap((share) => [1, 1 - share, 1 - share]);
+const hues = (...degrees: number[]) => degrees.flatMap((angle) => [1, angle / 60, 0]);
+
+test.each([
+  ['a hue has soft ends, also beyond 0', { hue: 350 }, hues(0, 12, 24, 35), [10, 9, 1, 0]],
+  ['so has a saturation', { satMin: 0.5 }, reds(0.35, 0.44, 0.5, 0.56, 0.65), [0, 2, 5, 8, 10]],
+  [
+    'between near bounds, the middle is full',
+    { satMin: 0.48, satMax: 0.52 },
+    reds(0.45, 0.5, 0.55),
+    [0, 10, 0],
+  ],
+  ['pale reds come without greys', { satMin: 0.03 }, reds(0, 0.1), [0, 10]],
+])('colour ranges: %s', (_, bounds, colours, tenths) => {
+  const all = {
+    kind: 'color-range',
+    hue: 0,
+    hueRange: 28,
+    satMin: 0,
+    satMax: 1,
+    valMin: 0,
+    valMax: 1,
+  } as const;
+  const size = [colours.length / 3, 1] as const;
+  const shares = masks.buildColorRangeMask(
+    { ...all, ...bounds },
+    Float32Array.from(colours),
+    ...size,
+    ...size,
+  );
+  expect(Array.from(shares, (share) => Math.round(10 * share))).toEqual(tenths);
+});
+
 test('masks drawn by hand select what they should', () => {
   const dot = { erase: false, points: [{ x: 0.5, y: 0.5 }] };
   const brush = (...strokes: (typeof dot)[]) =>
