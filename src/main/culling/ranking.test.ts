@@ -99,6 +99,27 @@ test.each([
   expect([ranks[best], picks]).toEqual([1, best]);
 });
 
+test.each<
+  [string, here: Partial<FaceAnalysis>, beside: Partial<FaceAnalysis & QualityMetrics>, rank: number]
+>([
+  ['half closed, and wide open beside it', { minEyeOpenness: 0.48 }, {}, 2],
+  ['small in all frames', { minEyeOpenness: 0.48 }, { minEyeOpenness: 0.55 }, 1],
+  ['narrow with laughter', { minEyeOpenness: 0.6, smiles: 1 }, { smiles: 0 }, 1],
+  [
+    'those of somebody who is missing beside it',
+    { minEyeOpenness: 0.6, faceCount: 12 },
+    { faceCount: 11 },
+    1,
+  ],
+  ['blurred beside it', { minEyeOpenness: 0.4 }, { blur: 20 }, 1],
+])('the sharpest frame, whose worst eyes are %s, has its due place in a burst', (_, here, beside, rank) => {
+  const frames = [
+    photo('sharpest', { face: { ...face(0.95), ...here }, blur: 70 }),
+    photo('beside', { face: { ...face(0.95), ...beside }, blur: beside.blur }),
+  ];
+  expect(decide(frames, [burst('sharpest', 'beside')]).ranks.sharpest).toBe(rank);
+});
+
 test('a face that one of many frames seems to show puts it on no top', () => {
   const frames = [photo('a'), photo('b'), photo('c'), photo('dog', { face: face(0.9, 12), blur: 16 })];
   expect(decide(frames, [burst('a', 'b', 'c', 'dog')]).ranks.dog).toBe(4);
