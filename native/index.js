@@ -89,7 +89,12 @@ const correctionOf = (data, { area, columns, rows, range = CORRECTION_RANGE }, w
 
 export function findFaceLight(tool, rgb, width, height, patches, { atOnce = false } = {}) {
   const corrections = (cells) =>
-    patches.map((patch, index) => correctionOf(cells[index], patch, width, height));
+    patches.map((patch, index) => {
+      const length = 3 * patch.columns * patch.rows;
+      const correction = (from) =>
+        correctionOf(cells[index].subarray(from, from + length), patch, width, height);
+      return tool === 'shine' ? { ...correction(0), full: correction(length) } : correction(0);
+    });
   const cells = engine.findFaceLight(tool, rgb, width, height, patches, atOnce);
   return atOnce ? corrections(cells) : Promise.resolve(cells).then(corrections);
 }

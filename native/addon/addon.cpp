@@ -339,7 +339,7 @@ Napi::Value findFaceLight(const Napi::CallbackInfo& info) {
   const int width = info[2].ToNumber(), height = info[3].ToNumber();
   const Napi::Float32Array rgb = readPixels(info[1], width, height);
   Napi::Array cells = Napi::Array::New(info.Env());
-  std::vector<FacePatch> patches = readFacePatches(info[4], width, height, cells);
+  std::vector<FacePatch> patches = readFacePatches(info[4], width, height, tool == FaceTool::shine, cells);
   if (patches.empty()) return cells;
   return fill(cells, {faceLightPass(tool, rgb.Data(), width, std::move(patches))}, {rgb, info[4]},
                    info[5].ToBoolean());

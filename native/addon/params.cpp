@@ -396,7 +396,8 @@ ClothPatch readClothPatch(const Napi::Object& record, int width, int height) {
   return patch;
 }
 
-std::vector<FacePatch> readFacePatches(const Napi::Value& value, int width, int height, Napi::Array cells) {
+std::vector<FacePatch> readFacePatches(const Napi::Value& value, int width, int height, bool isShine,
+                                       Napi::Array cells) {
   std::vector<FacePatch> patches;
   const auto list = value.As<Napi::Array>();
   for (uint32_t i = 0; i < list.Length(); i++) {
@@ -418,7 +419,7 @@ std::vector<FacePatch> readFacePatches(const Napi::Value& value, int width, int 
     for (size_t at = 0; at < eyes.size(); at += 6) {
       patch.eyes.push_back({eyes[at], eyes[at + 1], eyes[at + 2], eyes[at + 3], eyes[at + 4], eyes[at + 5]});
     }
-    Napi::Int8Array filled = Napi::Int8Array::New(value.Env(), size_t(3) * patch.columns * patch.rows);
+    Napi::Int8Array filled = Napi::Int8Array::New(value.Env(), size_t(isShine ? 6 : 3) * patch.columns * patch.rows);
     patch.cells = filled.Data();
     cells[i] = filled;
     patches.push_back(std::move(patch));

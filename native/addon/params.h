@@ -66,4 +66,5 @@ pellux::People readPeople(const Napi::Object&, int width, int height);
 pellux::ClothPatch readClothPatch(const Napi::Object&, int width, int height);
 
 /** For a frame of that size. Each patch points into its record's mask, and into new memory for its cells. */
-std::vector<pellux::FacePatch> readFacePatches(const Napi::Value&, int width, int height, Napi::Array cells);
+std::vector<pellux::FacePatch> readFacePatches(const Napi::Value&, int width, int height, bool isShine,
+                                               Napi::Array cells);

@@ -61,11 +61,6 @@ Grid luminanceOf(const Colours& light) {
   return result;
 }
 
-Colours blurredWithin(const Colours& light, const Grid& weights, float radius) {
-  return {blurredWithin(light[0], weights, radius), blurredWithin(light[1], weights, radius),
-          blurredWithin(light[2], weights, radius)};
-}
-
 /** Keeps black from being many stops below nearly black. */
 constexpr float toe = 0.002f;
 float stopsBetween(float from, float to) { return fastLog2((larger(to, 0) + toe) / (larger(from, 0) + toe)); }
@@ -176,14 +171,30 @@ void findShine(const FacePatch& patch, const Sight& sight) {
   }
   less = blurredWithin(less, sight.weight, 0.03f * patch.face);
   const Grid pores = poresLike(luma, dull);
+  // Darker without its colour, white would be grey.
+  const Grid colour = each(less, [&](size_t i) { return 0.95f * smoothStep(0, 0.2f, less.values[i]); });
+  // At full strength, the skin around a shine, which that makes paler but no lighter, would stay behind as a ring.
+  const Grid colourAround = blurredWithin(colour, sight.weight, 0.08f * patch.face);
+  // Light over a wide place gives a face its form, unless it is as strong as a flash.
+  const Grid broad = blurredWithin(less, sight.weight, 0.15f * patch.face);
+  float sum = 1e-6f, squares = 0;
+  for (size_t i = 0; i < less.values.size(); i++) {
+    const float part = sight.weight.values[i] * less.values[i];
+    sum += part;
+    squares += part * less.values[i];
+  }
+  const float formShare = 0.75f * (1 - smoothStep(0.6f, 0.8f, squares / sum));
   for (size_t i = 0; i < luma.values.size(); i++) {
+    if (sight.weight.values[i] == 0) continue;
     const float above = stopsBetween(lumaOf(level, i), lumaOf(seen, i)), down = less.values[i];
-    // Darker without its colour, white would be grey.
-    const float ownColour = 0.95f * smoothStep(0, 0.2f, down);
     const float pore = pores.values[i] * smoothStep(0.75f, 0.95f, seen[1].values[i]);
+    const float fullColour = larger(colourAround.values[i], 0.75f * smoothStep(0.1f, 0.4f, down));
+    const float form = formShare * broad.values[i] * smoothStep(0.1f, 0.5f, broad.values[i]);
+    const float full = sight.weight.values[i] * (1 - smaller(form / larger(down, 0.01f), 0.45f));
     for (int c = 0; c < 3; c++) {
       const float toLevel = stopsBetween(seen[c].values[i], level[c].values[i]) + above;
-      store(patch, i, c, sight.weight.values[i] * (ownColour * toLevel - down + pore));
+      store(patch, i, c, sight.weight.values[i] * (colour.values[i] * toLevel - down + pore));
+      store(patch, luma.values.size() + i, c, full * (fullColour * toLevel - down + pore));
     }
   }
 }

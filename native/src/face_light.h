@@ -26,7 +26,7 @@ struct FacePatch : CellArea {
     float x, y, radiusX, radiusY, cosine, sine;
   };
   std::vector<Ellipse> eyes{};
-  /** Three for each cell; 127 stands for `range` stops. */
+  /** Three for each cell; 127 stands for `range` stops. For shine, all of them follow again: at full strength. */
   int8_t* cells = nullptr;
   float range = 1;
 };

@@ -86,16 +86,25 @@ Grid blurred(const Grid& grid, float radius) {
   return one;
 }
 
-Grid blurredWithin(const Grid& values, const Grid& weights, float radius) {
+static Grid blurredWithin(const Grid& values, const Grid& weights, const Grid& sums, float radius) {
   Grid weighted = values;
   for (size_t i = 0; i < weighted.values.size(); i++) weighted.values[i] *= weights.values[i];
   Grid result = blurred(weighted, radius);
-  const Grid sums = blurred(weights, radius);
   for (size_t i = 0; i < result.values.size(); i++) {
     const float sum = sums.values[i];
     result.values[i] = sum > 1e-4f ? result.values[i] / sum : values.values[i];
   }
   return result;
+}
+
+Grid blurredWithin(const Grid& values, const Grid& weights, float radius) {
+  return blurredWithin(values, weights, blurred(weights, radius), radius);
+}
+
+std::array<Grid, 3> blurredWithin(const std::array<Grid, 3>& colours, const Grid& weights, float radius) {
+  const Grid sums = blurred(weights, radius);
+  return {blurredWithin(colours[0], weights, sums, radius), blurredWithin(colours[1], weights, sums, radius),
+          blurredWithin(colours[2], weights, sums, radius)};
 }
 
 }  // namespace pellux

@@ -46,5 +46,6 @@ Grid blurred(const Grid&, float radius);
  * Where there is nothing near, it answers the value itself.
  */
 Grid blurredWithin(const Grid& values, const Grid& weights, float radius);
+std::array<Grid, 3> blurredWithin(const std::array<Grid, 3>& colours, const Grid& weights, float radius);
 
 }  // namespace pellux

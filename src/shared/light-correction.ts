@@ -13,4 +13,6 @@ export interface LightCorrection {
   height: number;
   /** The part of the photo that the cells cover. Beyond it nothing changes. */
   area: NormRect;
+  /** What it turns into from half its strength on, unless it goes on as it begins. */
+  full?: LightCorrection;
 }

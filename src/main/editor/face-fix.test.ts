@@ -145,6 +145,18 @@ describe('face fix', () => {
     expect(colourAt(fixed, 128, 102)).toEqual(hair.map((value) => expect.closeTo(value, 2)));
   });
 
+  test('a forehead half in strong light keeps its form at full strength, and loses more shine than at half', () => {
+    const mesh = faceMesh({ width: SIZE, height: SIZE }, { x: 150, y: 150, width: 180 });
+    const linear = SKIN.map(linearFromSrgb);
+    const lit = withDisc(SKIN, SKIN, 0, 0, 0).map((_, i) => {
+      const towardsLight = 1 / (1 + Math.exp((165 - (Math.floor(i / 3) % SIZE)) / 4));
+      return srgbFromLinear(linear[i % 3] + 0.3 * towardsLight);
+    });
+    const [half, full] = [0.5, 1].map((strength) => colourAt(fix(lit, strength, 0, [mesh]), 182, 42)[1]);
+    expect(full).toBeLessThan(half - 0.005);
+    expect(full).toBeGreaterThan(SKIN[1] + 0.12);
+  });
+
   test('no pale spot stays at the outer end of a brow', () => {
     const mesh = faceMesh({ width: SIZE, height: SIZE }, { x: 150, y: 150, width: 180 });
     const [x, y] = [0, 1].map((axis) =>

@@ -1,6 +1,13 @@
-import { correctLight, findFaceLight, type FacePatch, type FaceTool } from '#pellux-native';
+import {
+  correctLight,
+  findFaceLight,
+  type CorrectionShare,
+  type FacePatch,
+  type FaceTool,
+} from '#pellux-native';
 import { clamp } from '#shared/clamp';
 import { faceLandmarkCount, type FaceGeom } from '#shared/face-geom';
+import type { LightCorrection } from '#shared/light-correction';
 import type { SkinAlphaGridLike } from '#shared/matte-types';
 import type { Point, Size } from '#shared/rect';
 import { between, distance, keepOff, meshPoints, type Feature } from './findings/face-features';
@@ -82,11 +89,21 @@ export function applyFaceFix(
       ? findFaceLight(tool, rgb, width, height, facePatches(tool, sketches, skin, frame), { atOnce: true })
       : [];
   const shares = [
-    ...find('shine', deoil).map((correction) => ({ correction, strength: deoil })),
-    ...find('darkCircles', darkCircle).map((correction) => ({ correction, strength: darkCircle })),
+    ...sharesOf(find('shine', deoil), deoil),
+    ...sharesOf(find('darkCircles', darkCircle), darkCircle),
   ];
   return correctLight(rgb, width, height, shares, { atOnce: true });
 }
+
+export const sharesOf = (corrections: readonly LightCorrection[], strength: number): CorrectionShare[] =>
+  corrections.flatMap((correction) =>
+    correction.full && strength > 0.5
+      ? [
+          { correction, strength: 1 - strength },
+          { correction: correction.full, strength: 2 * strength - 1 },
+        ]
+      : { correction, strength },
+  );
 
 /** What each tool looks at: the face itself, or the neck below it. */
 export function facePatches(

@@ -1,4 +1,5 @@
 import { correctLight } from '#pellux-native';
+import { sharesOf } from '../face-fix';
 import { skinColourLeft } from './graded-along';
 import { inPlace, LACKED_SKIN, type Stage } from './stage';
 
@@ -13,9 +14,7 @@ export const faceFixStage: Stage = {
       [params.neckSmoothStrength, neckLines],
     ] as const;
     const wanted = tools.filter(([strength = 0]) => strength > 0);
-    const shares = wanted.flatMap(([strength = 0, corrections]) =>
-      (corrections ?? []).map((correction) => ({ correction, strength })),
-    );
+    const shares = wanted.flatMap(([strength = 0, corrections]) => sharesOf(corrections ?? [], strength));
     const { rgb, width, height } = frame;
     const missing = !skin || wanted.some(([, corrections]) => corrections === undefined);
     const start = performance.now();
