@@ -1,5 +1,7 @@
 #include "skin_tone.h"
 
+#include <cmath>
+
 #include "oklab.h"
 #include "strip.h"
 
@@ -15,7 +17,8 @@ constexpr float blush = 0.022f;
 }  // namespace
 
 Pass skinTonePass(const float* rgb, float* toned, int width, int height, const SkinTone& tone) {
-  return changePixels(rgb, toned, width, height, [tone](Strip& strip, auto load) {
+  const float both = 1.5f * std::pow(tone.whiten, 4.f) * tone.rosy, spared = both / (1 + both);
+  return changePixels(rgb, toned, width, height, [tone, spared](Strip& strip, auto load) {
     float skin[Strip::capacity], most = 0;
     tone.skin.read(strip.x, strip.y, strip.count, skin);
     for (int i = 0; i < strip.count; i++) most = larger(most, skin[i]);
@@ -38,7 +41,9 @@ Pass skinTonePass(const float* rgb, float* toned, int width, int height, const S
       // White hair, a collar and a picture without colour take none on.
       const float chroma = std::sqrt(colour.a * colour.a + colour.b * colour.b);
       const float takes = smoothStep(0.008f, 0.035f, chroma) * (1 - smoothStep(0.05f, 0.13f, colour.a));
-      colour.a += blush * colour.lightness * takes * tone.rosy * skin[i];
+      // With as much red, lightened skin turns salmon, unless it is fair.
+      const float brown = 1 - smoothStep(0.78f, 0.88f, colour.lightness);
+      colour.a += blush * colour.lightness * takes * tone.rosy * skin[i] * (1 - spared * brown);
       linearFromOkLab(colour, r, g, b);
       strip.r[i] = skin[i] > 0 ? r : strip.r[i];
       strip.g[i] = skin[i] > 0 ? g : strip.g[i];

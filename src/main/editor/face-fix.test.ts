@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { toneSkin } from '#pellux-native';
 import type { FaceGeom } from '#shared/face-geom';
 import { linearFromSrgb, srgbFromLinear } from '#shared/srgb';
 import { faceMesh } from '../../../tests/support/face-mesh';
@@ -74,6 +75,21 @@ test('whitening lightens skin without making it pink, and neither the eyes of a 
     expect(red - green).toBeLessThan(rgb[0] - rgb[1]);
     expect(Math.abs(change(74, 51))).toBeLessThan(2);
   }
+});
+
+test.each([
+  { skin: 'brown', colour: [0.66, 0.49, 0.4], least: 0.01, most: 0.03 },
+  { skin: 'fair', colour: [0.92, 0.78, 0.7], least: 0.05, most: 0.08 },
+])('$skin skin that is whitened as well takes on red, but never looks like salmon', async (given) => {
+  const rgb = Float32Array.from({ length: 3 * 64 }, (_, i) => given.colour[i % 3]);
+  const skin = { data: new Float32Array(4).fill(1), width: 2, height: 2 };
+  const redness = async (whiten: number, rosy: number) => {
+    const [red, green] = await toneSkin(rgb, 8, 8, { whiten, rosy, skin });
+    return red - green;
+  };
+  const added = (await redness(1, 1)) - (await redness(1, 0));
+  expect(added).toBeGreaterThan(given.least);
+  expect(added).toBeLessThan(given.most);
 });
 
 describe('face fix', () => {
