@@ -5,6 +5,7 @@ import type { FaceBox } from '#shared/face-box';
 import { jpegLuma } from '#shared/luma';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { ramp } from '#shared/ramps';
+import { linearFromSrgb } from '#shared/srgb';
 
 /**
  * What a good studio gives to every picture once its faults are mended: light, depth, clean colours, and light on the
@@ -42,6 +43,8 @@ interface Face {
   top: number;
   hue: number;
   strength: number;
+  /** Of its light, as half the logarithm of red by blue. */
+  warmth: number;
   weight: number;
 }
 
@@ -69,11 +72,7 @@ export function finishFor(seen: RgbFrame, boxes: readonly FaceBox[]): Finish {
   // A night is meant to be dark.
   const day = ramp(0.08, 0.22, mean);
 
-  const faces = boxes.map((box) => seeFace(seen, box)).filter(({ weight }) => weight > 0);
-  const weight = faces.reduce((sum, face) => sum + face.weight, 0);
-  const people = Math.min(1, weight);
-  const face = (key: keyof Face) =>
-    faces.reduce((sum, { [key]: value, weight: share }) => sum + value * share, 0) / (weight || 1);
+  const { faces, people, mean: face } = seeFaces(seen, boxes);
   // In a bright photo, a dark face is turned away from the light.
   const isDim = ramp(0.6, 0.35, mean) * ramp(0.6, 0.35, face('top'));
   // Before a grey wall, a face alone may have colour.
@@ -190,6 +189,15 @@ export function suretyOf({ left, top, right, bottom, score }: FaceBox): number {
   return ramp(0.65 - closeUp, 0.92 - closeUp, score);
 }
 
+/** Whether there are people, and the mean of what their faces show. */
+export function seeFaces(seen: RgbFrame, boxes: readonly FaceBox[]) {
+  const faces = boxes.map((box) => seeFace(seen, box)).filter(({ weight }) => weight > 0);
+  const weight = faces.reduce((sum, face) => sum + face.weight, 0);
+  const mean = (key: keyof Face) =>
+    faces.reduce((sum, { [key]: value, weight: share }) => sum + value * share, 0) / (weight || 1);
+  return { faces, people: Math.min(1, weight), mean };
+}
+
 /** The middle of the face, without hair and ground. */
 function seeFace({ rgb, width, height }: RgbFrame, box: FaceBox): Face {
   const { left, top, right, bottom } = box;
@@ -213,10 +221,11 @@ function seeFace({ rgb, width, height }: RgbFrame, box: FaceBox): Face {
   }
   const size = (right - left) * (bottom - top);
   const count = lumas.length;
-  if (count === 0) return { luma: 0, ended: 0, top: 0, hue: 0, strength: 0, weight: 0 };
+  if (count === 0) return { luma: 0, ended: 0, top: 0, hue: 0, strength: 0, warmth: 0, weight: 0 };
   lumas.sort((a, b) => a - b);
   const high = Math.max(red, green, blue);
   const low = Math.min(red, green, blue);
+  const light = (sum: number) => linearFromSrgb(sum / count) + 0.002;
   return {
     // Without beard and glasses.
     luma: lumas[Math.floor(0.6 * count)],
@@ -224,6 +233,7 @@ function seeFace({ rgb, width, height }: RgbFrame, box: FaceBox): Face {
     top: lumas[Math.floor(0.95 * count)],
     hue: hueOf(red, green, blue),
     strength: high > 0 ? (high - low) / high : 0,
+    warmth: Math.log(light(red) / light(blue)) / 2,
     // No skin is as colourful as a flower.
     weight: suretyOf(box) * ramp(0.0004, 0.005, size) * ramp(0.9, 0.75, high > 0 ? 1 - low / high : 0),
   };

@@ -189,6 +189,18 @@ describe('a good portrait', async () => {
     }
   });
 
+  test('loses most of a blue cast, and none of its whites turns violet', async () => {
+    const cold = good.map((value, i) =>
+      srgbFromLinear(Math.min(1, linearFromSrgb(value) * [0.74, 1, 1.35][i % 3])),
+    );
+    const mended = await finish(cold);
+    const warmth = (rgb: Float32Array) => rgb[cheek] - rgb[cheek + 2];
+    expect(warmth(await finish(good)) - warmth(mended)).toBeLessThan(0.5 * (warmth(good) - warmth(cold)));
+    const violet = (rgb: Float32Array, i: number) => Math.min(rgb[i], rgb[i + 2]) - rgb[i + 1];
+    for (let i = 0; i < cold.length; i += 3)
+      if (cold[i] > 0.6 && violet(cold, i) < 0) expect(violet(mended, i)).toBeLessThan(0.02);
+  });
+
   test('keeps the detail of bright and dark colours', async () => {
     for (const photo of [good, lit(-1)]) {
       const { table, tableSize } = await predictAutoColor({ rgb: photo, width, height });
@@ -360,6 +372,22 @@ test('a lamp’s colour is taken for a fault, that of the evening is not', () =>
   const person = { left: 0.35, right: 0.65, top: 0.2, bottom: 0.5, score: 1 };
   const [inBlueSuit, inYellowDress] = [trust(yellow, blue, [person]), trust(blue, yellow, [person])];
   expect([inBlueSuit, inYellowDress]).toEqual([1, 0]);
+});
+
+test.each<[string, number[], number[], boolean]>([
+  ['both are cold', [0.62, 0.56, 0.56], [0.5, 0.6, 0.72], true],
+  ['a sea behind people', [0.76, 0.59, 0.51], [0.3, 0.5, 0.8], false],
+  ['a pale face before a grey wall', [0.7, 0.64, 0.62], [0.6, 0.6, 0.6], false],
+  ['a picture toned blue', [0.5, 0.6, 0.72], [0.5, 0.6, 0.72], false],
+  ['a blue stage', [0.1, 0.12, 0.2], [0.03, 0.05, 0.2], false],
+])('skin and greys together tell a blue cast: %s', (_, skin, ground, isCast) => {
+  /** Stripes, since a plain ground tells nothing of the light. */
+  const rgb = frameOf(60, 60, (x, y) =>
+    Math.hypot(x - 30, y - 30) < 14 ? skin : ground.map((value) => value * (x % 6 < 3 ? 1 : 0.5)),
+  );
+  const { cast } = trustIn({ rgb, width: 60, height: 60 }, [box]);
+  if (isCast) expect(cast).toBeGreaterThan(0.1);
+  else expect(cast).toBe(0);
 });
 
 test('noise and a finished camera picture hold it back', () => {

@@ -1,10 +1,12 @@
 import { dirname } from 'node:path';
 import { defaultProcessParams, processColorGradeBundle, type FrameWorkOptions } from '#pellux-native';
 import type { AutoColorConditions, AutoColorParams, AutoColorResult } from '#shared/auto-color-types';
+import { clamp } from '#shared/clamp';
 import type { FaceBox } from '#shared/face-box';
 import type { RgbFrame } from '#shared/pixel-frames';
 import { modelPath } from '../ai/model-files';
 import { runModelAtOnce } from '../ai/model-process';
+import { clearOfViolet } from './auto-color-cast';
 import { finishFor, finishTable, MIDDLE, withMiddle } from './auto-color-finish';
 import {
   fuseAutoColorTable,
@@ -130,7 +132,8 @@ async function colourFor(
   const trust = trustIn(await fitFrame(glance, TRUST_EDGE), faces);
   const [asItIs, warmth, greenness] = weights.w1d ?? [1, 0, 0];
   const sure = trust.light(warmth);
-  const w1d = [asItIs, warmth * sure, greenness * sure];
+  const balance = Math.min(warmth * sure, Math.max(warmth * sure, 0) - trust.cast);
+  const w1d = [asItIs, balance, greenness * sure];
   const { table: fused, balanced } = fuseAutoColorTable(assets, { ...weights, w1d });
   const own = await applyAutoColor({ table: balanced, tableSize }, glance);
   const lit = await applyAutoColor({ table: fused, tableSize }, glance);
@@ -138,8 +141,12 @@ async function colourFor(
   const mended = mixLutBasePixels(balanced, fused, tone);
   const seen = { ...glance, rgb: mixLutBasePixels(own, lit, tone) };
   const finished = finishTable(mended, finishFor(seen, faces));
-  const corrected = protectNearNeutralChroma(plain, keepSkinCalm(balanced, finished));
-  const table = mixLutBasePixels(plain, corrected, lutMixAlpha);
+  // Under a cold cast, skin looks grey, and greys blue.
+  const greys =
+    trust.cast > 0 ? mixLutBasePixels(plain, balanced, clamp(trust.cast / -balance, 0, 1)) : plain;
+  const calm = protectNearNeutralChroma(greys, keepSkinCalm(balanced, finished));
+  const clean = trust.cast > 0 ? clearOfViolet(plain, calm, trust.cast) : calm;
+  const table = mixLutBasePixels(plain, clean, lutMixAlpha);
 
   // In the photo's own colours: what the finish adds must not make one dominant.
   const decision = detectDominantColorBoost(own, glance.width, glance.height);
