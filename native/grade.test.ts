@@ -411,6 +411,32 @@ test.each([1280, 6000])(
   },
 );
 
+test('strong noise reduction clears a sensor’s spots of colour, and leaves small things theirs', async () => {
+  const [width, height] = [240, 160];
+  let seed = 1;
+  // Red and blue are seen at every other pixel of every other row, and guessed between.
+  const seen = Float32Array.from(
+    { length: width * height * 3 },
+    () => ((seed = (seed * 48271) % 2147483647) / 2147483647 - 0.5) * 0.3,
+  );
+  const noise = (x: number, y: number, c: number) => {
+    const at = (across: number, down: number) => seen[3 * ((down >> 1) * width + (across >> 1)) + c];
+    return c === 1 ? 0 : (at(x, y) + at(x + 1, y) + at(x, y + 1) + at(x + 1, y + 1)) / 4;
+  };
+  const photo = Float32Array.from({ length: width * height * 3 }, (_, i) => {
+    const [x, y, c] = [Math.floor(i / 3) % width, Math.floor(i / 3 / width), i % 3];
+    return (x % 40 >= 20 && x % 40 < 24 ? [0.7, 0.2, 0.2][c] : 0.3) + noise(x, y, c);
+  });
+  const cleaned = await processColorGradeBundle(photo, width, height, { denoise: 1 });
+  const redness = (from: number, to: number) =>
+    Array.from({ length: width * height }, (_, i) => i)
+      .filter((i) => (i % width) % 40 >= from && (i % width) % 40 < to)
+      .map((i) => cleaned[3 * i] - cleaned[3 * i + 1]);
+  const meanOf = (values: number[]) => values.reduce((sum, value) => sum + value) / values.length;
+  expect(Math.sqrt(meanOf(redness(0, 8).map((red) => red ** 2)))).toBeLessThan(0.014);
+  expect(meanOf(redness(21, 23))).toBeGreaterThan(0.38);
+});
+
 test('a sharpened edge keeps its dark side dark, whatever else the edit does, and its bright side coloured', async () => {
   const [width, height] = [64, 16];
   const edge = Float32Array.from({ length: width * height * 3 }, (_, i) =>

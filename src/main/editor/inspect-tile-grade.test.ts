@@ -76,6 +76,7 @@ test.each<[string, Partial<ProcessParams>, Partial<EditGeometry>]>([
   ['as it is', { exposure: 0.3, saturation: 0.2 }, {}],
   ['turned', { shadows: 0.8, clarity: 0.6, vignette: -0.5 }, { rotation: 90 }],
   ['straightened', { highlights: -0.8, sharpen: 0.7, denoise: 0.5 }, { straightenDeg: 4 }],
+  ['rid of strong noise', { sharpen: 1, denoise: 1 }, {}],
   [
     'turned, straightened and cropped',
     { dehaze: 0.4, lensDistortion: 0.6 },
